@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdarg>
+
+/// Logging with printf-style formats. Any thread may log.
+///
+/// A message passes when its level is at most the current one; below that nothing is formatted. The installed handler
+/// decides what happens to it, and may throw: no lock of the platform is held while it runs.
+namespace Qv {
+
+enum eLogLevel { eLogOff, eLogFatal, eLogError, eLogWarn, eLogInfo, eLogDebug, eLogTrace, eLogAll };
+
+using LogHandler = void (*)(eLogLevel level, char const* format, va_list arguments);
+
+void LogTrace(char const* format, ...) __attribute__((format(printf, 1, 2)));
+void LogDebug(char const* format, ...) __attribute__((format(printf, 1, 2)));
+void LogInfo(char const* format, ...) __attribute__((format(printf, 1, 2)));
+void LogWarn(char const* format, ...) __attribute__((format(printf, 1, 2)));
+void LogError(char const* format, ...) __attribute__((format(printf, 1, 2)));
+void LogFatal(char const* format, ...) __attribute__((format(printf, 1, 2)));
+
+/// Installs a handler and answers the one that it replaces. Null installs the default: a line on the error stream.
+LogHandler LogSetHandler(LogHandler handler);
+
+eLogLevel LogGetLevel();
+void LogSetLevel(eLogLevel level);
+
+} // namespace Qv
