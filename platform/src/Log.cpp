@@ -53,4 +53,18 @@ QV_LOG_FUNCTION(LogFatal, eLogFatal)
 
 #undef QV_LOG_FUNCTION
 
+void LogErrorNoThrow(char const* format, ...) noexcept
+{
+    if (LogGetLevel() < eLogError) {
+        return;
+    }
+    va_list arguments;
+    va_start(arguments, format);
+    try {
+        sHandler.load(std::memory_order_acquire)(eLogError, format, arguments);
+    } catch (...) { // The message is out; that is all this call is for.
+    }
+    va_end(arguments);
+}
+
 } // namespace Qv

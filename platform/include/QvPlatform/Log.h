@@ -8,7 +8,17 @@
 /// decides what happens to it, and may throw: no lock of the platform is held while it runs.
 namespace Qv {
 
-enum eLogLevel { eLogOff, eLogFatal, eLogError, eLogWarn, eLogInfo, eLogDebug, eLogTrace, eLogAll };
+enum eLogLevel
+{
+    eLogOff,
+    eLogFatal,
+    eLogError,
+    eLogWarn,
+    eLogInfo,
+    eLogDebug,
+    eLogTrace,
+    eLogAll
+};
 
 using LogHandler = void (*)(eLogLevel level, char const* format, va_list arguments);
 
@@ -20,6 +30,9 @@ void LogError(char const* format, ...) __attribute__((format(printf, 1, 2)));
 void LogFatal(char const* format, ...) __attribute__((format(printf, 1, 2)));
 
 /// Installs a handler and answers the one that it replaces. Null installs the default: a line on the error stream.
+/// LogError for places that must go on (destructors, clean-up): what the handler throws ends here.
+void LogErrorNoThrow(char const* format, ...) noexcept __attribute__((format(printf, 1, 2)));
+
 LogHandler LogSetHandler(LogHandler handler);
 
 eLogLevel LogGetLevel();
