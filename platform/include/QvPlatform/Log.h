@@ -29,10 +29,10 @@ void LogWarn(char const* format, ...) __attribute__((format(printf, 1, 2)));
 void LogError(char const* format, ...) __attribute__((format(printf, 1, 2)));
 void LogFatal(char const* format, ...) __attribute__((format(printf, 1, 2)));
 
-/// Installs a handler and answers the one that it replaces. Null installs the default: a line on the error stream.
 /// LogError for places that must go on (destructors, clean-up): what the handler throws ends here.
 void LogErrorNoThrow(char const* format, ...) noexcept __attribute__((format(printf, 1, 2)));
 
+/// Installs a handler and answers the one that it replaces. Null installs the default: a line on the error stream.
 LogHandler LogSetHandler(LogHandler handler);
 
 eLogLevel LogGetLevel();
