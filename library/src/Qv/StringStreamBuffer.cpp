@@ -1,0 +1,80 @@
+#include "Qv/StringStreamBuffer.h"
+
+#include <limits>
+
+namespace QvSim {
+
+StringStreamBuffer::StringStreamBuffer()
+    : mBuffer(1024, '\0')
+{
+    rewind();
+}
+
+StringStreamBuffer::StringStreamBuffer(StringStreamBuffer const& other)
+    : std::streambuf()
+    , mBuffer(other.mBuffer)
+{
+    _setPositions(other.psize(), other.gsize());
+}
+
+StringStreamBuffer& StringStreamBuffer::operator=(StringStreamBuffer const& other)
+{
+    if (this != &other) {
+        mBuffer = other.mBuffer;
+        _setPositions(other.psize(), other.gsize());
+    }
+    return *this;
+}
+
+void StringStreamBuffer::rewind()
+{
+    _setPositions(0, 0);
+}
+
+void StringStreamBuffer::assign(char const* data, std::size_t length)
+{
+    mBuffer.assign(data, length);
+    rewind();
+}
+
+void StringStreamBuffer::resize(std::size_t size)
+{
+    mBuffer.resize(size, '\0');
+    rewind();
+}
+
+StringStreamBuffer::int_type StringStreamBuffer::underflow()
+{
+    return gptr() == egptr() ? traits_type::eof() : traits_type::to_int_type(*gptr());
+}
+
+StringStreamBuffer::int_type StringStreamBuffer::overflow(int_type c)
+{
+    if (traits_type::eq_int_type(c, traits_type::eof()))
+        return traits_type::eof();
+
+    auto const written = psize();
+    auto const read = gsize();
+    mBuffer.resize(static_cast<std::size_t>(static_cast<double>(mBuffer.size()) * 1.4) + 100, '\0');
+    _setPositions(written, read);
+
+    *pptr() = traits_type::to_char_type(c);
+    pbump(1);
+    return c;
+}
+
+void StringStreamBuffer::_setPositions(std::size_t written, std::size_t read)
+{
+    char* const start = mBuffer.data();
+    char* const end = start + mBuffer.size();
+    setg(start, start + read, end);
+    setp(start, end);
+
+    // The standard moves the write position by an int only.
+    constexpr int kLargestStep = std::numeric_limits<int>::max();
+    for (; written > kLargestStep; written -= kLargestStep)
+        pbump(kLargestStep);
+    pbump(static_cast<int>(written));
+}
+
+} // namespace QvSim
