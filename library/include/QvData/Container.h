@@ -1,0 +1,115 @@
+#pragma once
+
+#include "QvData/FieldBase.h"
+
+#include <string>
+#include <typeinfo>
+#include <vector>
+
+namespace QvData {
+
+/// A field that holds an ordered list of named fields; the inner node of every field tree.
+///
+/// The container deletes the deletable children that leave it or that it still holds when it dies; other children
+/// belong to the code that declared them and are only detached. A removal is reported to the observers at once, an
+/// addition later, through the root of the tree. A tree is changed by one thread at a time.
+class Container : public FieldBase
+{
+public:
+    using iterator = std::vector<FieldBase*>::iterator;
+    using const_iterator = std::vector<FieldBase*>::const_iterator;
+
+    Container();
+    Container(Qv::QvID const& id, Container* parent);
+    Container(Qv::QvID const& id, Container* parent, Types::FieldTypeEnum type);
+    Container(Container const&) = delete;
+    ~Container() override;
+
+    /// Copies the values of the children that both have, by name; adds and removes none.
+    Container& operator=(Container const& other);
+
+    void accept(FieldVisitor& visitor) override;
+    bool copyValue(FieldBase const& source) override;
+    bool initializeFrom(FieldBase const& source) override;
+    std::vector<FieldBase*> const& getChildren() const override;
+    Types::FieldTypeEnum getFieldType() const override;
+    FieldBase* clone(Container* parent) const override;
+    FieldBase* clone(Qv::QvID const& id, Container* parent) const override;
+    bool isEqual(FieldBase const& other) const override;
+    void reset() override;
+    void refreshObservers() const override;
+    FieldBase const& operator[](Qv::QvID const& id) const override;
+    FieldBase& operator[](Qv::QvID const& id) override;
+    void _clearObservers() override;
+
+    virtual void clear();
+    // By position or name: the invalid field when there is no such child.
+    virtual FieldBase& operator[](std::size_t index);
+    virtual FieldBase const& operator[](std::size_t index) const;
+    virtual FieldBase& at(std::size_t index);
+    virtual FieldBase const& at(std::size_t index) const;
+    virtual std::size_t size() const;
+    virtual bool empty() const;
+    /// Answers end() when no field of that type can be made, as the two operations that follow.
+    virtual iterator insert(iterator position, Qv::QvID const& id, Types::DataTypeEnum const& type);
+    virtual iterator insert(iterator position, Qv::QvID const& id, std::type_info const& type);
+    virtual iterator insertExtensionField(iterator position, Qv::QvID const& id, Qv::QvID const& interfaceId);
+    /// Moves the child of that name to the position of another one.
+    virtual iterator moveField(iterator position, Qv::QvID const& id);
+    virtual iterator erase(iterator position);
+    virtual iterator find(Qv::QvID const& id);
+    virtual const_iterator find(Qv::QvID const& id) const;
+    /// Has the field's observers called later, on the simulation thread, when the tree belongs to an extension.
+    virtual void _notifyLater(FieldBase const& field) const;
+
+    iterator begin() { return m_children.begin(); }
+
+    iterator end() { return m_children.end(); }
+
+    const_iterator begin() const { return m_children.begin(); }
+
+    const_iterator end() const { return m_children.end(); }
+
+    const_iterator findField(Qv::QvID const& id) const;
+    iterator _findField(Qv::QvID const& id);
+    /// The descendant whose getPath() is that text, or null.
+    FieldBase* findFieldFromPath(std::string const& path);
+    FieldBase* getFieldByInternalIdentifier(unsigned int identifier) const;
+    /// The wanted id, or a variant of it that no child has.
+    Qv::QvID getUniqueFieldId(Qv::QvID const& wanted) const;
+
+    /// Appends a new field; null when no field of that type can be made.
+    FieldBase* addField(Qv::QvID const& id, Types::DataTypeEnum const& type);
+    /// Appends an extension pointer that is limited to an interface.
+    FieldBase* addExtensionField(Qv::QvID const& id, Qv::QvID const& interfaceId);
+    bool removeField(Qv::QvID const& id);
+    /// Merges the children into the target: values of those that it has, copies of the others.
+    void copyFieldsTo(Container* target) const;
+
+    static void _setAlwaysCallObservers(FieldBase& field, bool on);
+    void _validateInternalIdentifier(FieldBase* field);
+    bool _addField(FieldBase* field);
+    iterator _addField(FieldBase* field, iterator position);
+    void _removeField(FieldBase* field);
+    void _removeField(iterator position);
+
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version);
+
+protected:
+    std::vector<FieldBase*> m_children;
+
+private:
+    friend class FieldBase;
+
+    /// For a field under construction, which cannot be a child yet.
+    void appendNewField(FieldBase* field);
+    void adopt(FieldBase* field);
+    void detach(iterator position);
+    FieldBase* findChildFromPath(char const* path, std::size_t length) const;
+
+    Types::FieldTypeEnum m_fieldType = Types::kUndefined;
+    std::uint32_t m_nextInternalIdentifier = 1;
+};
+
+} // namespace QvData

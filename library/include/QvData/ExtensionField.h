@@ -1,0 +1,62 @@
+#pragma once
+
+#include "QvData/Field.h"
+#include "QvData/ValuePointer.h"
+
+namespace QvData {
+
+/// Extension pointers follow their extension by its content id: two that carry the same id are the same value.
+template <>
+struct ValueTraits<QvSim::QvExtension*>
+{
+    static constexpr Types::DataTypeEnum kDataType = Types::kExtensionType;
+    static constexpr char const* kFieldName = "QvData::Field_pQvSimQvExtension_";
+    static constexpr char const* kFieldArrayName = "QvData_FieldArray_QvSim::QvExtension*";
+    static constexpr char const* kVectorName = nullptr;
+    using Range = NoRange;
+    using Stored = ValuePointer<QvSim::QvExtension>;
+    using Cached = QvSim::QvExtension*;
+    using Read = QvSim::QvExtension*;
+
+    static QvSim::QvExtension* defaultValue() { return nullptr; }
+
+    static bool isEqual(QvSim::QvExtension* left, QvSim::QvExtension* right);
+    static Stored make(FieldBase& owner, QvSim::QvExtension* value);
+    static QvSim::QvExtension* read(Stored const& stored);
+
+    static QvSim::QvExtension* read(QvSim::QvExtension* cached) { return cached; }
+
+    static bool holds(Stored const& stored, QvSim::QvExtension* value);
+
+    static void store(Stored& stored, QvSim::QvExtension* value) { stored = value; }
+
+    static void store(QvSim::QvExtension*& cached, QvSim::QvExtension* value) { cached = value; }
+};
+
+template <>
+class _IField<QvSim::QvExtension*>
+{
+public:
+    virtual ~_IField() = default;
+
+    /// Takes the other's interface and strong or weak mode.
+    void _clone(_IField const& other);
+
+    QvSim::QvContentID const& getContentId() const;
+    /// A strong reference keeps pointing at an extension that the content registry ignores.
+    void enableStrongReference(bool strong);
+    bool isStrongReference() const;
+    /// The extension has the interface to which the field is limited.
+    bool isInterfaceType() const;
+
+    Qv::QvID const& getInterfaceId() const { return m_interfaceId; }
+
+    void setInterfaceId(Qv::QvID const& interfaceId) { m_interfaceId = interfaceId; }
+
+private:
+    Qv::QvID m_interfaceId = Qv::QvID::INVALID;
+};
+
+extern template class Field<QvSim::QvExtension*>;
+
+} // namespace QvData

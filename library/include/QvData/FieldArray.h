@@ -1,0 +1,125 @@
+#pragma once
+
+#include "Qv/QvArray.h"
+#include "QvData/FieldArrayBase.h"
+
+#include <concepts>
+#include <memory>
+#include <utility>
+
+namespace QvData {
+
+/// What a FieldArray<T> offers beyond every other array: nothing, except for pointers to extensions.
+template <class T>
+class _IFieldArray
+{
+};
+
+/// A variable number of fields of one class, addressed by index. T is a Field<X> or a class derived from Container.
+///
+/// The array owns its elements: it makes them, deletes those that it removes and keeps them from being renamed or moved
+/// by others; take() and give() hand elements out and in. Positions point into items().
+///
+/// FieldArray.inl holds the bodies, for the one source file that instantiates the array of a T.
+template <class T>
+class FieldArray : public FieldArrayBase, public _IFieldArray<T>
+{
+public:
+    FieldArray(Qv::QvID const& id, Container* parent);
+    ~FieldArray() override;
+
+    /// Takes the values of a container that has a "size" child and elements named by index.
+    FieldArray& operator=(Container const& source);
+    FieldArray& operator=(FieldArray const& source);
+
+    using FieldArrayBase::erase;
+    using FieldArrayBase::insert;
+    using FieldArrayBase::operator[];
+
+    bool copyValue(FieldBase const& source) override;
+    FieldBase* clone(Container* parent) const override;
+    FieldBase* clone(Qv::QvID const& id, Container* parent) const override;
+    void reset() override;
+    void clear() override;
+    // The index has to be below size().
+    T& operator[](std::size_t index) override;
+    T const& operator[](std::size_t index) const override;
+    T& at(std::size_t index) override;
+    T const& at(std::size_t index) const override;
+    std::size_t size() const override;
+    bool empty() const override;
+
+    bool resize(std::size_t count) override;
+    bool remove(std::size_t index) override;
+    T& add() override;
+    T* insert(std::size_t index) override;
+    T* take(std::size_t index) override;
+    bool give(FieldBase* element, std::size_t index) override;
+    bool move(std::size_t from, std::size_t to) override;
+    FieldArrayBase* _cloneForSerialization(Qv::QvID const& id, Container* parent) const override;
+
+    Qv::QvArray<T*>& items() { return m_items; }
+
+    Qv::QvArray<T*> const& items() const { return m_items; }
+
+    // The operations on positions answer the end position when they are refused.
+    T** give(T* element, T** position);
+    /// `to` is the place before which the element goes.
+    T** move(T** from, T** to);
+    T** erase(T** position);
+    T** insert(T** position);
+
+    // An index of any integer type, so that a literal 0 is no null position.
+    template <std::integral Index>
+    T* insert(Index index)
+    {
+        return insert(static_cast<std::size_t>(index));
+    }
+
+    template <std::integral Index>
+    bool give(T* element, Index index)
+    {
+        return give(static_cast<FieldBase*>(element), static_cast<std::size_t>(index));
+    }
+
+    template <std::integral Index>
+    bool move(Index from, Index to)
+    {
+        return move(static_cast<std::size_t>(from), static_cast<std::size_t>(to));
+    }
+
+    /// New elements become copies of the prototype.
+    void setPrototype(std::unique_ptr<T> prototype) { m_prototype = std::move(prototype); }
+
+    T* getPrototype() const { return m_prototype.get(); }
+
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version);
+
+private:
+    T* makeElement(Qv::QvID const& id);
+    void _insertEnd();
+    void renumberFrom(std::size_t index);
+
+    Qv::QvArray<T*> m_items;
+    std::unique_ptr<T> m_prototype;
+};
+
+extern template class FieldArray<Container>;
+extern template class FieldArray<Field<int>>;
+extern template class FieldArray<Field<unsigned int>>;
+extern template class FieldArray<Field<short>>;
+extern template class FieldArray<Field<unsigned short>>;
+extern template class FieldArray<Field<bool>>;
+extern template class FieldArray<Field<double>>;
+extern template class FieldArray<Field<std::string>>;
+extern template class FieldArray<Field<Qv::QvEnum>>;
+extern template class FieldArray<Field<Qv::QvColor>>;
+extern template class FieldArray<Field<Qv::QvTransform>>;
+extern template class FieldArray<Field<QvMath::Vector2T<double>>>;
+extern template class FieldArray<Field<QvMath::Vector3T<double>>>;
+extern template class FieldArray<Field<QvMath::Vector4T<double>>>;
+extern template class FieldArray<Field<QvMath::QuaternionT<double>>>;
+extern template class FieldArray<Field<QvMath::Matrix44T<double>>>;
+
+} // namespace QvData

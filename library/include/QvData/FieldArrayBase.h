@@ -1,0 +1,105 @@
+#pragma once
+
+#include "QvData/Container.h"
+#include "QvData/Delegate.h"
+#include "QvData/Field.h"
+
+#include <cstddef>
+
+namespace QvData {
+
+/// The part of a field array that does not depend on its elements; see FieldArray.
+///
+/// The children are the count, a field named "size" that resizes the array when it is set, then the elements, named by
+/// the decimal text of their index. A valid range of the count bounds every operation.
+class FieldArrayBase : public Container
+{
+public:
+    enum eItemEventType : int
+    {
+        kItemAdded = 0,
+        kItemRemoved = 1,
+        kItemMoved = 2
+    };
+
+    struct ItemEvent
+    {
+        FieldArrayBase* array;
+        eItemEventType type;
+        /// Null for a removed element.
+        FieldBase* element;
+        /// Where the element is, or where it was before it was removed or moved.
+        std::size_t position;
+    };
+
+    FieldArrayBase(Qv::QvID const& id, Types::DataTypeEnum itemType, Container* parent);
+    ~FieldArrayBase() override;
+
+    using Container::operator=;
+    using Container::erase;
+    using Container::insert;
+
+    void accept(FieldVisitor& visitor) override;
+    bool initializeFrom(FieldBase const& source) override;
+    FieldBase* clone(Container* parent) const override = 0;
+    FieldBase* clone(Qv::QvID const& id, Container* parent) const override = 0;
+    void _notifyChanged(FieldBase const& source) const override;
+    void _clearObservers() override;
+    FieldBase& at(std::size_t index) override = 0;
+    FieldBase const& at(std::size_t index) const override = 0;
+    std::size_t size() const override = 0;
+
+    /// False when the range of the count forbids it; nothing changes then. So do the other operations answer false or
+    /// null when they are refused.
+    virtual bool resize(std::size_t count) = 0;
+    virtual bool remove(std::size_t index) = 0;
+    /// Throws std::out_of_range when the range of the count forbids one more element.
+    virtual FieldBase& add() = 0;
+    virtual FieldBase* insert(std::size_t index) = 0;
+    /// Hands the element over to the caller.
+    virtual FieldBase* take(std::size_t index) = 0;
+    /// Takes over the caller's element; a refused one stays with the caller, untouched.
+    virtual bool give(FieldBase* element, std::size_t index) = 0;
+    virtual bool move(std::size_t from, std::size_t to) = 0;
+    /// A copy whose elements are plain containers where these are of a class derived from one.
+    virtual FieldArrayBase* _cloneForSerialization(Qv::QvID const& id, Container* parent) const = 0;
+
+    Field<unsigned int>& getSizeField() { return m_size; }
+
+    Field<unsigned int> const& getSizeField() const { return m_size; }
+
+    Types::DataTypeEnum getItemType() const { return m_itemType; }
+
+    /// The observer hears of every element that comes, goes or moves, whatever the state of the owner.
+    DelegateConnection addItemObserver(std::function<void(ItemEvent)> observer);
+
+    /// Copies the array's own metadata and, when recursive, that of the elements that both have.
+    void _copyFieldInternalsTo(FieldArrayBase& target, bool recursive) const;
+
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version);
+
+protected:
+    /// The count can become `count` without leaving its range.
+    bool admitsCount(std::size_t count) const;
+    /// Sets the count field to the number of elements and tells the observers of the new count and of the array.
+    void updateCount();
+    /// Tells connections, parents and observers, past the filter of _notifyChanged().
+    void notifyArrayChanged(FieldBase const& source) const;
+    /// Gives an element the name of its index.
+    static void nameByIndex(FieldBase& element, std::size_t index);
+    /// Moves a child, counted among all children, to another place.
+    void moveChild(std::size_t from, std::size_t to);
+    /// Logs an error when a copy of this array has lost or gained children.
+    void checkClone(FieldArrayBase const& copy) const;
+
+    Field<unsigned int> m_size;
+    Types::DataTypeEnum m_itemType;
+    Delegate<ItemEvent> m_itemDelegate;
+    /// The element that is being deleted: its notifications stop here.
+    FieldBase* m_removing = nullptr;
+};
+
+extern template class Delegate<FieldArrayBase::ItemEvent>;
+
+} // namespace QvData

@@ -1,0 +1,240 @@
+#pragma once
+
+#include "Qv/QvID.h"
+#include "Qv/QvPhysicalDimension.h"
+#include "Qv/QvSmartPtr.h"
+#include "QvData/DataTypes.h"
+#include "QvData/DelegateConnection.h"
+#include "QvData/Metadata.h"
+#include "QvData/RefCheck.h"
+#include "QvData/ValueTypes.h"
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace Qv {
+class QvConnectionBase;
+}
+
+namespace QvSim {
+class QvExtension;
+}
+
+namespace QvData {
+
+class Container;
+class FieldInternal;
+class FieldListener;
+class FieldVisitor;
+class Proxy;
+template <class Arg>
+class Delegate;
+
+/// The node of every field tree: a named slot with a data type, at most one parent container and everything that reacts
+/// to its changes.
+///
+/// A change is passed to the field's connections, then to its parents, then to its own observers. A byte of flags, kept
+/// up to date by the containers, decides who is reached, so that a change that nobody watches costs a few bit tests.
+///
+/// A deletable field belongs to its container, any other to the code that declared it. One thread at a time uses a
+/// field and its tree, normally the simulation thread. Members that begin with an underscore are for the classes of the
+/// data model (containers, connections, extensions, archives).
+class FieldBase
+{
+public:
+    explicit FieldBase(Types::DataTypeEnum type);
+    /// The field becomes the last child of the parent, when there is one.
+    FieldBase(Qv::QvID const& id, Types::DataTypeEnum type, Container* parent);
+    /// Copies name, type, dimension and metadata; the copy has no parent, no observers and no connections.
+    FieldBase(FieldBase const& other);
+    FieldBase& operator=(FieldBase const&) = delete;
+    virtual ~FieldBase();
+
+    virtual void accept(FieldVisitor& visitor) = 0;
+    /// Takes the other field's value, converted when needed; false when there is no conversion.
+    virtual bool copyValue(FieldBase const& source) = 0;
+    /// copyValue() and the metadata as well.
+    virtual bool initializeFrom(FieldBase const& source);
+    virtual QvSim::QvExtension* getOwnerExtension() const;
+    virtual std::vector<FieldBase*> const& getChildren() const;
+    virtual Types::FieldTypeEnum getFieldType() const;
+    virtual void setVisible(bool visible);
+    virtual void setReadOnlyHint(bool readOnly);
+    virtual void setDescription(std::string const& description);
+    /// A deletable copy in the given parent; the caller owns it when there is none.
+    virtual FieldBase* clone(Container* parent) const = 0;
+    virtual FieldBase* clone(Qv::QvID const& id, Container* parent) const = 0;
+    virtual bool isEqual(FieldBase const& other) const;
+    virtual void reset() = 0;
+    /// Tells everybody who watches the field of its value as if it had just changed.
+    virtual void refreshObservers() const;
+    virtual bool canConvertTo(FieldBase const& other) const;
+    virtual bool canConvertTo(Types::DataTypeEnum type) const;
+    /// Copies the value to a variable of the field's own value type.
+    virtual bool getRawValue(void* value) const;
+    virtual bool setRawValue(void const* value);
+    /// The child of that name, or the invalid field.
+    virtual FieldBase const& operator[](Qv::QvID const& id) const;
+    virtual FieldBase& operator[](Qv::QvID const& id);
+    /// `source` is the field whose value changed: this one or a descendant.
+    virtual void _notifyChanged(FieldBase const& source) const;
+    virtual void _notifyPropertyChangedToParents(FieldBase const& source) const;
+    /// Makes this field a deletable copy of the other's description, dimension, metadata and internal identifier.
+    virtual void _cloneFrom(FieldBase const& other);
+    virtual void _clearObservers();
+
+    Qv::QvID const& getID() const { return m_id; }
+
+    Types::DataTypeEnum getType() const { return m_dataType; }
+
+    std::string const& getDescription() const { return *m_description; }
+
+    Qv::QvPhysicalDimension::ePhysicalDimension getPhysicalDimension() const { return m_physicalDimension; }
+
+    Container* getParent() { return m_parent; }
+
+    Container* getParent() const { return m_parent; }
+
+    /// False only for the field that lookups answer when they find nothing.
+    bool isValid() const { return m_dataType != Types::kInvalidType; }
+
+    /// The field was made at run time: its container deletes it, and it may be renamed and moved.
+    bool isDeletable() const { return (m_flags & kDeletable) != 0; }
+
+    /// The names from below the extension down to this field, joined by ".".
+    std::string getPath() const;
+
+    /// False for a field that is not deletable, as with setParent().
+    bool setID(Qv::QvID const& id);
+    /// Also false when the parent is the field itself or lies below it.
+    bool setParent(Container* parent);
+    void setPhysicalDimension(Qv::QvPhysicalDimension::ePhysicalDimension dimension);
+    void setPhysicalDimensionHint(Qv::QvPhysicalDimension::eDimensionHint hint);
+    Qv::QvPhysicalDimension::eDimensionHint getPhysicalDimensionHint() const;
+
+    bool getMetadataAsBool(eMetadata bits) const;
+    void setMetadata(eMetadata bits, bool on);
+    /// Outputs, fields fed by a connection, fields marked so and everything below such fields.
+    bool isReadOnlyHint() const;
+    /// The holder of the metadata, made on the first call; never null.
+    FieldInternal* getInternal();
+    FieldInternal* getInternal() const;
+
+    bool hasInternal() const { return m_internal != nullptr; }
+
+    /// The observer is called with the field that changed, this one or a descendant.
+    DelegateConnection addObserver(std::function<void(FieldBase const&)> observer) const;
+    /// Called when the name, parent, description, dimension or metadata changes, here or below.
+    DelegateConnection addPropertyObserver(std::function<void(FieldBase const&)> observer) const;
+    void registerListener(FieldListener* listener);
+    void unregisterListener(FieldListener* listener);
+    /// A change would reach somebody: lets a caller skip the work of building one.
+    bool hasWatchers() const;
+
+    // The value converted to a common type; the type's default when the field holds nothing that converts.
+    std::string toString() const;
+    double toReal() const;
+    int toInteger() const;
+    bool toBoolean() const;
+    QvMath::Vector2T<double> toVector2() const;
+    QvMath::Vector3T<double> toVector3() const;
+    QvMath::Vector4T<double> toVector4() const;
+    Qv::QvColor toColor() const;
+    Qv::QvTransform toTransform() const;
+    QvMath::QuaternionT<double> toQuaternion() const;
+    QvMath::Matrix44T<double> toMatrix44() const;
+    Qv::QvEnum toEnum() const;
+    QvSim::QvExtension* toExtension() const;
+
+    /// For int, unsigned int, bool, double, std::string and Qv::QvString<512>.
+    template <class T>
+    T getValue() const;
+    /// For bool, int, short, unsigned int, unsigned short, double, std::string, Qv::QvTransform and double vectors.
+    template <class T>
+    bool setValue(T const& value);
+
+    static FieldBase& getInvalidField();
+
+    void _addConnection(Qv::QvConnectionBase* connection);
+    void _removeConnection(Qv::QvConnectionBase* connection);
+
+    void _setOwnerIsActive(bool active);
+    void _setApplicationModeIsEditing(bool editing);
+    void _setParentHasObservers(bool observed);
+    void _setParentHasConnections(bool connected);
+    void _setExtensionIsAccumulatingNotifications(bool accumulating);
+    void _notifyPropertyChangedToChildren(FieldBase const& source) const;
+
+    void _setDeletable(bool deletable) { setFlag(kDeletable, deletable); }
+
+    unsigned int _getInternalIdentifier() const { return m_internalIdentifier; }
+
+    std::vector<Qv::QvConnectionBase*> const& _getIncomingConnections() const { return m_incomingConnections; }
+
+    /// Holds null for a connection that ended while the field is telling its connections of a change.
+    std::vector<Qv::QvConnectionBase*> const& _getOutgoingConnections() const { return m_outgoingConnections; }
+
+    bool _hasOutgoingConnections() const;
+
+    /// The token whose death tells of this field's; see Reference.
+    RefCheck* _getRefCheck() const { return m_refCheck.get(); }
+
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version);
+
+private:
+    friend class Container;
+    friend class Proxy;
+    friend class VectorBase;
+    friend class VectorItemBase;
+
+    enum Flag : std::uint8_t
+    {
+        kDeletable = 0x01,
+        kOwnerIsActive = 0x02,
+        kApplicationModeIsEditing = 0x04,
+        kParentHasObservers = 0x08,
+        kParentHasConnections = 0x10,
+        kAlwaysCallObservers = 0x20,
+        kExtensionIsAccumulating = 0x40
+    };
+
+    bool hasAny(unsigned int flags) const { return (m_flags & flags) != 0; }
+
+    void setFlag(Flag flag, bool on) { m_flags = static_cast<std::uint8_t>(on ? m_flags | flag : m_flags & ~flag); }
+
+    using Observers = Delegate<FieldBase const&>;
+
+    class Walk;
+
+    /// Registered observers count, muted or not: a muted one may speak again at any time.
+    bool hasObservers() const;
+    bool hasConnectedObservers() const;
+    void onLastObserverRemoved() const;
+    std::size_t appendPath(std::string& path, std::size_t length) const;
+
+    Qv::QvSmartPtr<RefCheck> m_refCheck;
+    Qv::QvID m_id;
+    std::uint32_t m_internalIdentifier = 0;
+    Types::DataTypeEnum m_dataType;
+    Qv::QvPhysicalDimension::ePhysicalDimension m_physicalDimension = Qv::QvPhysicalDimension::kNone;
+    std::string const* m_description;
+    Container* m_parent = nullptr;
+    mutable std::unique_ptr<FieldInternal> m_internal;
+    mutable std::unique_ptr<Observers> m_observers;
+    mutable std::unique_ptr<Observers> m_propertyObservers;
+    std::vector<Proxy*> m_proxies;
+    std::vector<Qv::QvConnectionBase*> m_incomingConnections;
+    // Callbacks may change these two lists while they are walked: entries that go become null and are erased after the
+    // outermost walk.
+    mutable std::vector<Qv::QvConnectionBase*> m_outgoingConnections;
+    mutable std::vector<FieldListener*> m_listeners;
+    std::uint8_t m_flags = kApplicationModeIsEditing;
+    mutable bool m_hasGaps = false;
+    mutable std::uint16_t m_walks = 0;
+};
+
+} // namespace QvData

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "QvData/Container.h"
+
+#include <memory>
+
+namespace QvData {
+
+/// The metadata of one field: a hidden container of sub-fields. Fields make it on first need and own it.
+class FieldInternal
+{
+public:
+    FieldInternal();
+    FieldInternal(FieldInternal const& other);
+    FieldInternal& operator=(FieldInternal const& other);
+    virtual ~FieldInternal();
+
+    /// The container, made on the first call.
+    Container* get() const { return _createInternals(); }
+
+    Container* _createInternals() const;
+
+    bool hasFields() const { return m_internals && !m_internals->empty(); }
+
+    FieldBase* addField(Qv::QvID const& id, Types::DataTypeEnum const& type);
+    /// The sub-field, or the invalid field; makes nothing.
+    FieldBase& getField(Qv::QvID const& id) const;
+    bool removeField(Qv::QvID const& id);
+
+    /// Merges the metadata of one field into that of another, with that of like-named children when recursive.
+    static void copyFieldInternals(FieldBase const* from, FieldBase* to, bool recursive);
+
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version);
+
+private:
+    mutable std::unique_ptr<Container> m_internals;
+};
+
+} // namespace QvData

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "QvData/DelegateConnection.h"
+#include "QvData/Reference.h"
+#include "objects/QvContentReference.h"
+
+#include <functional>
+#include <string>
+
+namespace QvData {
+
+/// Names a field by its extension and its path inside it, and keeps the name resolved to the live field while
+/// extensions and fields come and go. The owner hears of every change of the resolved field through one callback.
+///
+/// A link that waits for its path observes the extension; a resolved one costs nothing. One thread at a time uses a
+/// link.
+class Link
+{
+public:
+    Link();
+    Link(QvSim::QvContentReference const& reference, std::string const& path);
+    explicit Link(FieldBase const* field);
+    /// Resolves by itself and has no owner callback.
+    Link(Link const& other);
+    /// Takes the resolved field and the owner callback as they are and calls nobody: arrays move links this way.
+    Link& operator=(Link const& other);
+    ~Link();
+
+    void link(QvSim::QvContentReference const& reference, std::string const& path);
+    /// Null clears the link.
+    void link(FieldBase const* field);
+
+    std::string toString() const;
+
+    /// The resolved field, or null.
+    FieldBase* getField() const { return m_field.get(); }
+
+    QvSim::QvContentReference const& getReference() const { return m_reference; }
+
+    std::string const& getFieldPath() const { return m_fieldPath; }
+
+    void setOnChanged(std::function<void(Link*)> onChanged) { m_onChanged = std::move(onChanged); }
+
+    /// Forgets the resolved field without telling the owner; the address stays.
+    void _clearField() { m_field = nullptr; }
+
+    void _updateField();
+    void _onUpdateExtension(FieldBase const& field);
+    void _onFieldInvalid();
+
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version);
+
+private:
+    void bindCallbacks();
+    void observeExtension(QvSim::QvExtension& extension);
+    void stopObserving();
+
+    QvSim::QvContentReference m_reference;
+    std::string m_fieldPath;
+    Reference<FieldBase> m_field;
+    DelegateConnection m_extensionObserver;
+    std::function<void(Link*)> m_onChanged;
+};
+
+} // namespace QvData
