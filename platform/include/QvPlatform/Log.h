@@ -5,7 +5,8 @@
 /// Logging with printf-style formats. Any thread may log.
 ///
 /// A message passes when its level is at most the current one; below that nothing is formatted. The installed handler
-/// decides what happens to it, and may throw: no lock of the platform is held while it runs.
+/// decides what happens to it, and may throw: no lock of the platform is held while it runs. LogFile.h keeps the log
+/// file.
 namespace Qv {
 
 enum eLogLevel

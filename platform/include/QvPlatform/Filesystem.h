@@ -1,0 +1,24 @@
+#pragma once
+
+#include "QvPlatform/Directory.h"
+#include "QvPlatform/File.h"
+
+#include <string>
+#include <vector>
+
+/// Changes and searches of the file system. Failures are answered, never thrown.
+namespace QvPlatform::Filesystem {
+
+/// Makes the folder and those above it that are missing. True when it exists afterwards.
+bool create(Directory const& directory);
+
+/// Removes the folder with all that it holds (of links: the link). True when it no longer exists.
+bool remove(Directory const& directory);
+
+/// True when the file no longer exists. Never removes a folder.
+bool remove(File const& file);
+
+/// The files whose names match a shell pattern such as "*.qvc", sorted by path; in the folders below too if recursive.
+std::vector<File> glob(Directory const& directory, std::string const& pattern, bool recursive);
+
+} // namespace QvPlatform::Filesystem

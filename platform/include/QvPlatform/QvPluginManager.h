@@ -1,0 +1,58 @@
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace QvPluginSystem {
+
+/// Loads plug-ins by name: "Scenery" is the file "Scenery.qvp" in one of the search directories. A plug-in stays loaded
+/// until the process ends. Any thread may call.
+///
+/// A plug-in registers its types while load() runs (see QvPlugin.h), on the loading thread, with the manager locked for
+/// all other threads. Who holds a lock of its own when it calls load() must take that lock also in what plug-ins call.
+class QvPluginManager
+{
+public:
+    static QvPluginManager& instance();
+
+    /// True while the plug-in's own registration runs, too.
+    bool isLoaded(std::string const& name) const noexcept;
+
+    /// True when the plug-in is loaded, now or before. Otherwise the reason is logged, never as an error, and nothing
+    /// is thrown. The name must be a plain one: no path, no extension.
+    bool load(std::string const& name) noexcept;
+
+    /// The directories that were added, in search order. After them come the program's own and that of this library.
+    std::vector<std::string> getAddedPluginsSearchDirs() const;
+    void addPluginSearchDir(std::string const& directory);
+
+    /// Forgets the added directories.
+    void resetPluginSearchDirs();
+
+    /// Lets load(name) call a function of this program in place of a file's entry point, for programs that hold the
+    /// plug-in's types themselves, as tests do. It runs at the next load(), even if the name was loaded before.
+    void addBuiltInPlugin(std::string const& name, std::function<void()> initialize);
+
+private:
+    QvPluginManager() = default;
+
+    bool loadOnce(std::string const& name);
+    bool initialize(std::string const& name, std::function<void()> const& entryPoint);
+    std::function<void()> findEntryPoint(std::string const& name) const;
+
+    enum class State
+    {
+        Loaded,
+        Broken,
+    };
+
+    mutable std::recursive_mutex mMutex;
+    std::vector<std::string> mAddedDirectories;
+    std::unordered_map<std::string, std::function<void()>> mBuiltIn;
+    std::unordered_map<std::string, State> mStates;
+};
+
+} // namespace QvPluginSystem

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+
+namespace QvSim::StringUtils {
+
+/// Names in use, each once. A name that is taken gets a number: "Truck", "Truck_1", "Truck_2". The same calls give the
+/// same names in every process. Belongs to one thread.
+class UniqueNamesCollection
+{
+public:
+    /// Style 1 is the one described above, and the only one.
+    explicit UniqueNamesCollection(int style = 1);
+
+    /// Answers the name to use, which is taken from now on: the given one when it is free, else with "_" and the
+    /// smallest free number from 1.
+    std::string add(std::string const& name);
+
+    /// Frees a name; one that is not taken is ignored.
+    void remove(std::string const& name);
+
+private:
+    std::unordered_set<std::string> mNames;
+    /// For names that were numbered: all numbers below this one are taken.
+    std::unordered_map<std::string, std::size_t> mFirstCandidates;
+};
+
+} // namespace QvSim::StringUtils
