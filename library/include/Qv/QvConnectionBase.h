@@ -1,0 +1,73 @@
+#pragma once
+
+#include "Qv/QvBase.h"
+
+namespace QvData {
+
+class FieldBase;
+
+} // namespace QvData
+
+namespace QvSim {
+
+class QvExtension;
+
+} // namespace QvSim
+
+namespace Qv {
+
+class QvConnectionFunctor;
+
+/// Lets the value of one field, the source, flow into another, the sink. While a connection is registered with the
+/// extension sorter, every change of the source moves its value, on the thread that makes the change.
+///
+/// Whoever makes a connection owns it. A derived class makes and deletes the functor and calls _removeFromSorter in its
+/// destructor.
+class QvConnectionBase : public QvBase
+{
+public:
+    QvConnectionBase() = default;
+    explicit QvConnectionBase(bool feedback);
+    ~QvConnectionBase() override;
+
+    QvConnectionBase(QvConnectionBase const&) = delete;
+    QvConnectionBase& operator=(QvConnectionBase const&) = delete;
+
+    virtual QvSim::QvExtension* getSourceNode() const;
+    virtual QvSim::QvExtension* getSinkNode() const;
+    virtual QvData::FieldBase* getSource() const = 0;
+    virtual QvData::FieldBase* getSink() const = 0;
+
+    /// A feedback connection closes a loop: it gives the extensions no order.
+    virtual void setFeedback(bool feedback);
+
+    /// A connection that could not be made is invalid: it moves nothing.
+    virtual bool isValid() const;
+
+    /// Moves what `changed`, a field of the source, holds; null moves the whole value. A change that comes back to this
+    /// connection during its own transfer is ignored.
+    virtual void transferValue(QvData::FieldBase const* changed);
+    virtual void enable(bool transfer);
+    /// With `withdraw` the connection also leaves the sorter, and so its fields, until it is enabled.
+    virtual void disable(bool withdraw);
+    virtual bool isEnabled() const;
+    /// Whether the source's extension has to be updated before the sink's.
+    virtual bool isSortable() const;
+
+    bool isFeedback() const { return m_feedback; }
+
+    void _addToSorter();
+    void _removeFromSorter();
+
+protected:
+    void transferGuarded(QvData::FieldBase const* changed);
+
+    bool m_feedback = false;
+    QvSim::QvExtension* m_sourceNode = nullptr;
+    QvSim::QvExtension* m_sinkNode = nullptr;
+    QvConnectionFunctor* m_functor = nullptr;
+    bool m_inSorter = false;
+    bool m_outputToParameter = false;
+};
+
+} // namespace Qv

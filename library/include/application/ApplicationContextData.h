@@ -1,0 +1,90 @@
+#pragma once
+
+#include "application/eApplicationMode.h"
+#include "application/eSynchronizationMode.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+namespace QvContent {
+
+class KeyFrameManager;
+
+} // namespace QvContent
+
+namespace QvSim {
+
+class ConsoleService;
+class ControlPresetsManager;
+class ErrorManager;
+class EventManager;
+class ExecuteLaterManager;
+class ExtensionBroadcasterImplementation;
+class KinematicRecorder;
+class MetricsManager;
+class Profiler;
+class Python3Manager;
+class QvSimulationFileManager;
+class RemoteAccessManager;
+class RenderingService;
+class RoleSeatManager;
+class SimulatorMonitor;
+class UnitSystem;
+
+/// The state of one application that its extensions, modules and services share. The application and every
+/// ApplicationContext bound to it own the data together, so it outlives the application; the services that it points to
+/// belong to the application. Written on the simulation thread only. Other threads read without a lock and accept
+/// values that change between frames.
+class ApplicationContextData
+{
+public:
+    ApplicationContextData();
+    ~ApplicationContextData();
+
+    ApplicationContextData(ApplicationContextData const&) = delete;
+    ApplicationContextData& operator=(ApplicationContextData const&) = delete;
+
+    /// What a context outside any application answers.
+    static constexpr bool kDefaultInApplication = false;
+    static constexpr double kDefaultFrameRate = 60.0;
+    static constexpr double kDefaultTime = 0.0;
+    static constexpr std::uint32_t kDefaultFrame = 0;
+    static constexpr eApplicationMode kDefaultApplicationMode = eApplicationMode::kEditing;
+    static constexpr eSynchronizationMode kDefaultSyncMode = eSynchronizationMode::kSyncOff;
+    static constexpr bool kDefaultPaused = false;
+    static constexpr bool kDefaultProcessingUpdate = false;
+
+    std::uint32_t m_frame = kDefaultFrame;
+    bool m_paused = kDefaultPaused;
+    bool m_processingUpdate = kDefaultProcessingUpdate;
+    double m_frameRate = kDefaultFrameRate;
+    double m_simulationTime = kDefaultTime;
+    double m_cycleTime = kDefaultTime;
+    double m_waitTime = kDefaultTime;
+    double m_applicationUpdateTime = kDefaultTime;
+    std::uint64_t m_simulationThread;
+    eApplicationMode m_applicationMode = kDefaultApplicationMode;
+    eSynchronizationMode m_syncMode = kDefaultSyncMode;
+    std::string m_nodeName;
+    ErrorManager* m_errorManager = nullptr;
+    EventManager* m_eventManager = nullptr;
+    ControlPresetsManager* m_controlPresetsManager = nullptr;
+    Profiler* m_profiler = nullptr;
+    MetricsManager* m_metricsManager = nullptr;
+    QvSimulationFileManager* m_simulationFileManager = nullptr;
+    QvContent::KeyFrameManager* m_keyFrameManager = nullptr;
+    ExtensionBroadcasterImplementation* m_extensionBroadcaster = nullptr;
+    KinematicRecorder* m_kinematicRecorder = nullptr;
+    SimulatorMonitor* m_simulatorMonitor = nullptr;
+    RoleSeatManager* m_roleSeatManager = nullptr;
+    ExecuteLaterManager* m_executeLaterManager = nullptr;
+    RemoteAccessManager* m_remoteAccessManager = nullptr;
+    UnitSystem* m_unitSystem = nullptr;
+    RenderingService* m_renderingService = nullptr;
+    std::shared_ptr<ConsoleService> m_consoleService;
+    bool m_inApplication = kDefaultInApplication;
+    Python3Manager* m_python3Manager = nullptr;
+};
+
+} // namespace QvSim
