@@ -1,0 +1,75 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <iosfwd>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace QvData {
+class VectorBase;
+}
+
+namespace QvSim::QvSerializationUtils {
+
+/// Sends a vector field from frame to frame as segments of its memory: all of it when it is small, new or resized, else
+/// what has changed and a rolling part of the rest, so that a receiver that joined late holds all of it after a while.
+/// The receiver shows a resized vector only when all of it has arrived.
+///
+/// One serializer for each vector on either side, used by the thread that owns the vector. The vector stays its
+/// owner's.
+class VectorSerializer
+{
+public:
+    struct SegmentDefinition
+    {
+        std::uint32_t offset;
+        std::uint32_t length;
+
+        auto operator<=>(SegmentDefinition const&) const = default;
+    };
+
+    explicit VectorSerializer(QvData::VectorBase* vector);
+    ~VectorSerializer();
+    VectorSerializer(VectorSerializer const&) = delete;
+    VectorSerializer& operator=(VectorSerializer const&) = delete;
+
+    /// Writes one record; true when it carries the whole vector. Small, new and resized vectors go whole in any case.
+    bool serialize(std::ostream& stream, bool complete);
+
+    /// Reads one record and brings the vector up to date, or drops the record.
+    void deserialize(std::istream& stream, bool apply);
+
+    /// The next record carries the whole vector.
+    void sendWhole() { m_sendWhole = true; }
+
+    /// A debugging aid: the first content of every vector, or of those with the filter's name, is written into a file
+    /// of its own below the working directory. Set before the replication starts.
+    static void enableInitialVectorContentDump(bool enable, std::string const& filter);
+
+private:
+    using Segments = std::vector<SegmentDefinition>;
+
+    void addChangedChunks(Segments& segments);
+    void addRecordedChanges(Segments& segments);
+    void addRollingRefresh(Segments& segments);
+    void readSegments(std::istream& stream, std::uint32_t count);
+    void finishAssembling();
+    void _dumpInitialVectorContent() const;
+
+    static bool mDumpInitialVectorContent;
+    static std::string mDumpInitialVectorContentFilter;
+
+    QvData::VectorBase* m_vector;
+    /// What was sent, to find the changes; what has been received, on the other side.
+    std::unique_ptr<QvData::VectorBase> m_copy;
+    std::uint32_t m_refreshCursor = 0;
+    std::set<SegmentDefinition> m_received;
+    bool m_assembling = true;
+    bool m_sendWhole = true;
+    std::size_t m_sentCount = 0;
+};
+
+} // namespace QvSim::QvSerializationUtils

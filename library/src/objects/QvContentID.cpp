@@ -1,0 +1,229 @@
+#include "objects/QvContentID.h"
+
+#include "QvPlatform/MurmurHash3.h"
+
+#include <array>
+#include <istream>
+#include <mutex>
+#include <ostream>
+#include <random>
+
+namespace QvSim {
+
+namespace {
+
+using Identifier = QvContentID::Identifier;
+
+// Identifiers are hashed as they lie in memory: 16 bytes, least significant first.
+static_assert(sizeof(Identifier) == 16);
+
+/// The one random source of the process's ids. Ids are stored in files and must never meet again: the seed fills a good
+/// part of the generator's state, a single word would make equal series likely after some ten thousand process starts.
+class RandomIdentifiers
+{
+public:
+    RandomIdentifiers()
+    {
+        std::random_device device("default");
+        std::array<std::uint32_t, 16> words;
+        for (std::uint32_t& word : words)
+            word = device();
+        std::seed_seq seed(words.begin(), words.end());
+        m_generator.seed(seed);
+    }
+
+    Identifier next()
+    {
+        const std::lock_guard lock(m_mutex);
+        const std::uint64_t first = m_generator();
+        return {first, m_generator()};
+    }
+
+private:
+    std::mutex m_mutex;
+    std::mt19937_64 m_generator;
+};
+
+std::array<char, 33> textOf(const Identifier& identifier)
+{
+    static constexpr char digits[] = "0123456789ABCDEF";
+    std::array<char, 33> text;
+    for (int i = 0; i < 16; ++i) {
+        text[i] = digits[identifier.first >> (60 - 4 * i) & 15];
+        text[17 + i] = digits[identifier.second >> (60 - 4 * i) & 15];
+    }
+    text[16] = '-';
+    return text;
+}
+
+} // namespace
+
+Identifier Identifier::hash(const void* data, std::size_t length)
+{
+    Identifier result;
+    MurmurHash3_x64_128(data, static_cast<int>(length), 0, &result);
+    return result;
+}
+
+Identifier Identifier::createFromFile(const std::string& fileName, const Identifier& identifier)
+{
+    if (fileName.empty() || identifier.isNull())
+        return identifier;
+    const Identifier block[] = {hash(fileName.data(), fileName.size()), identifier};
+    return hash(block, sizeof block);
+}
+
+QvContentID::Ancestor::Ancestor(const QvContentID& id)
+    : m_chain(id.m_ancestors.empty() ? new std::vector<QvContentID>{id} : &id.m_ancestors)
+    , m_owned(id.m_ancestors.empty())
+{
+}
+
+QvContentID::Ancestor::~Ancestor()
+{
+    if (m_owned)
+        delete m_chain;
+}
+
+QvContentID::QvContentID(QvContentID&& source) noexcept
+{
+    *this = std::move(source);
+}
+
+QvContentID& QvContentID::operator=(const QvContentID& source)
+{
+    // Through a copy: the source may be one of this id's own ancestors.
+    if (this != &source)
+        *this = QvContentID(source);
+    return *this;
+}
+
+QvContentID& QvContentID::operator=(QvContentID&& source) noexcept
+{
+    if (this == &source)
+        return *this;
+    m_runtimeID = std::exchange(source.m_runtimeID, {});
+    m_rawID = std::exchange(source.m_rawID, {});
+    m_identifier = std::exchange(source.m_identifier, {});
+    m_fileName.swap(source.m_fileName);
+    // Last and through a local: the old ancestors may hold the source.
+    const std::vector<QvContentID> previous = std::exchange(m_ancestors, std::exchange(source.m_ancestors, {}));
+    return *this;
+}
+
+QvContentID QvContentID::createFromWords(std::uint64_t first, std::uint64_t second)
+{
+    QvContentID id;
+    id.m_runtimeID = id.m_rawID = id.m_identifier = {first, second};
+    return id;
+}
+
+QvContentID QvContentID::createUnique()
+{
+    static auto& source = *new RandomIdentifiers;
+    const Identifier identifier = source.next();
+    return createFromWords(identifier.first, identifier.second);
+}
+
+QvContentID QvContentID::createFromUuid(const QvUuid& uuid)
+{
+    if (uuid == QvUuid::NullUuid())
+        return {};
+    const auto& bytes = uuid.getBytes();
+    const Identifier identifier = Identifier::hash(&bytes[0], 16);
+    return createFromWords(identifier.first, identifier.second);
+}
+
+QvContentID QvContentID::createFromParentInstance(const QvContentID& parent, const QvContentID& child)
+{
+    QvContentID id;
+    id.m_ancestors = _mergeAncestries(Ancestor(parent).chain(), Ancestor(child).chain());
+    id._computeIDsWithAncestry();
+    return id;
+}
+
+void QvContentID::setParentID(const QvContentID& parent)
+{
+    if (m_ancestors.empty())
+        return;
+    m_ancestors = _mergeAncestries(Ancestor(parent).chain(), m_ancestors);
+    _computeIDsWithAncestry();
+}
+
+void QvContentID::setFile(const std::string& fileName)
+{
+    m_fileName = fileName;
+    _computeIDsWithAncestry();
+}
+
+std::pair<std::uint64_t, std::uint64_t> QvContentID::getRuntimeIDAsWords() const
+{
+    return {m_runtimeID.first, m_runtimeID.second};
+}
+
+std::pair<std::uint64_t, std::uint64_t> QvContentID::getRawIDAsWords() const
+{
+    return {m_rawID.first, m_rawID.second};
+}
+
+std::string QvContentID::toString() const
+{
+    const auto text = textOf(m_runtimeID);
+    return {text.data(), text.size()};
+}
+
+QvContentID QvContentID::_createFromFields(const Identifier& runtimeID, const Identifier& rawID,
+    const Identifier& identifier, std::string fileName, std::vector<QvContentID> ancestors)
+{
+    QvContentID id;
+    id.m_runtimeID = runtimeID;
+    id.m_rawID = rawID;
+    id.m_identifier = identifier;
+    id.m_fileName = std::move(fileName);
+    id.m_ancestors = std::move(ancestors);
+    return id;
+}
+
+void QvContentID::_computeIDsWithAncestry()
+{
+    if (m_ancestors.empty()) {
+        m_runtimeID = Identifier::createFromFile(m_fileName, m_identifier);
+        m_rawID = m_identifier;
+        return;
+    }
+    std::vector<Identifier> ids(m_ancestors.size());
+    const auto hashOf = [&](Identifier QvContentID::*id) {
+        for (std::size_t i = 0; i < ids.size(); ++i)
+            ids[i] = m_ancestors[i].*id;
+        return Identifier::hash(ids.data(), ids.size() * sizeof(Identifier));
+    };
+    m_runtimeID = hashOf(&QvContentID::m_runtimeID);
+    m_rawID = hashOf(&QvContentID::m_rawID);
+}
+
+std::vector<QvContentID> QvContentID::_mergeAncestries(
+    const std::vector<QvContentID>& parentChain, const std::vector<QvContentID>& childChain)
+{
+    std::vector<QvContentID> merged;
+    merged.reserve(parentChain.size() + 1);
+    merged = parentChain;
+    merged.push_back(childChain.back());
+    return merged;
+}
+
+std::ostream& operator<<(std::ostream& stream, const QvContentID::Identifier& identifier)
+{
+    const auto text = textOf(identifier);
+    return stream.write(text.data(), text.size());
+}
+
+std::istream& operator>>(std::istream& stream, QvContentID::Identifier& identifier)
+{
+    const std::ios_base::fmtflags flags = stream.flags();
+    char separator;
+    stream >> std::hex >> std::skipws >> identifier.first >> separator >> identifier.second;
+    stream.flags(flags);
+    return stream;
+}
+
+} // namespace QvSim
