@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Qv/QvRefCount.h"
+#include "Qv/QvSmartPtr.h"
+
+namespace QvSim {
+
+/// The handle of a registration with an event manager. The registration lives as long as a copy of its handle. Any
+/// thread may drop it.
+class EventListener
+{
+public:
+    EventListener() = default;
+    explicit EventListener(Qv::QvSmartPtr<Qv::QvRefCount> const& registration);
+
+    void unregister();
+
+private:
+    friend class EventListenerList;
+
+    Qv::QvSmartPtr<Qv::QvRefCount> m_registration;
+};
+
+} // namespace QvSim

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "Qv/QvWeakPtr.h"
+#include "QvPlatform/Mutex.h"
+#include "events/EventManager.h"
+#include "events/QvSimEventListener.h"
+
+#include <cstdint>
+#include <map>
+#include <vector>
+
+namespace QvSim {
+
+/// The application's event manager. The application owns it.
+///
+/// Callbacks run outside the lock: they may register, drop handles and send. The manager's mutex is taken before the
+/// dispatcher's.
+class EventManagerImplementation : public EventManager, private QvSimEventListener
+{
+public:
+    EventManagerImplementation();
+    ~EventManagerImplementation() override;
+
+    using EventManager::registerListener;
+    [[nodiscard]] EventListener registerListener(EventId id, Callback callback) override;
+    bool sendEvent(EventId id, EventData const& data) override;
+
+    bool sendEventLocally(EventId id, EventData const& data);
+    bool sendEventLocallyImmediately(EventId id, EventData const& data);
+    bool sendEventLocallyAndRemotelyImmediately(EventId id, EventData const& data);
+    bool sendEventRemotely(EventId id, EventData const& data);
+    bool sendEventRemotelyImmediately(EventId id, EventData const& data);
+
+    /// The id of a framework event.
+    static EventId createInternalEventId(std::string const& name);
+
+    static EventId createInternalEventId(std::int32_t id) { return EventId(id); }
+
+    static EventListener createListener(Qv::QvSmartPtr<Qv::QvRefCount> const& registration);
+
+    /// The start and the end of a frame.
+    void dispatchLocally();
+    void dispatchRemotely();
+
+private:
+    class EventCallback;
+    using Callbacks = std::vector<Qv::QvWeakPtr<EventCallback>>;
+
+    void listenEvent(QvSimEvent const& event) override;
+
+    std::map<EventId, Callbacks> m_callbacks;
+    QvPlatform::Mutex m_mutex;
+    EventListener m_ownListener;
+};
+
+} // namespace QvSim

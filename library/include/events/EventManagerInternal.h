@@ -1,0 +1,39 @@
+#pragma once
+
+#include "events/EventManager.h"
+
+#include <cstdint>
+
+namespace QvSim {
+
+class EventManagerImplementation;
+
+/// Gives framework code the ways to send that EventManager keeps from hosts. Does not own the manager. Any thread may
+/// send.
+class EventManagerInternal : public EventManager
+{
+public:
+    explicit EventManagerInternal(EventManager* manager);
+
+    using EventManager::registerListener;
+    /// Without a manager: an empty handle, and false.
+    [[nodiscard]] EventListener registerListener(EventId id, Callback callback) override;
+    bool sendEvent(EventId id, EventData const& data) override;
+
+    /// These work without a manager too. "Immediately" calls the listeners on the calling thread.
+    bool sendEventLocally(EventId id, EventData const& data);
+    bool sendEventLocallyImmediately(EventId id, EventData const& data);
+    bool sendEventLocallyAndRemotelyImmediately(EventId id, EventData const& data);
+    bool sendEventRemotely(EventId id, EventData const& data);
+    bool sendEventRemotelyImmediately(EventId id, EventData const& data);
+
+    /// The id of a framework event.
+    static EventId createInternalEventId(std::string const& name);
+
+    static EventId createInternalEventId(std::int32_t id) { return EventId(id); }
+
+private:
+    EventManagerImplementation* m_manager = nullptr;
+};
+
+} // namespace QvSim

@@ -1,0 +1,105 @@
+#pragma once
+
+#include "QvPlatform/Mutex.h"
+#include "QvPlatform/QvTimer.h"
+#include "application/ApplicationContext.h"
+#include "events/QvSimEvent.h"
+#include "extensions/QvSmartInterface.h"
+
+#include <cstdint>
+#include <list>
+#include <map>
+#include <vector>
+
+namespace QvSim {
+
+class NetworkConfiguration;
+class QvSimEventListener;
+
+/// The event hub of the process. It delivers events to the listeners of their id, at once or from a queue, and hands
+/// events for the other processes to the network's event channel.
+///
+/// Without an application queued events are delivered as soon as something is sent on the dispatch thread, the first
+/// thread that delivered. While an application exists its frame loop delivers them: local ones at the start of a frame,
+/// remote ones at its end.
+///
+/// Any thread may send, register and unregister. No listener is called and nothing is sent under a lock. What a
+/// listener throws reaches whoever triggered the delivery; the events behind it stay queued.
+class QvEventDispatcher
+{
+public:
+    static QvEventDispatcher& instance();
+
+    /// Listeners of one id are called in the order of their registration. A second registration changes nothing.
+    static void registerListener(std::int32_t id, QvSimEventListener* listener);
+    static void unregisterListener(std::int32_t id, QvSimEventListener* listener);
+
+    /// "Immediately" delivers on the calling thread. An event with a delay is sent at the first frame start after it.
+    static void sendEventLocally(QvSimEvent event);
+    static void sendEventLocallyImmediately(QvSimEvent const& event);
+    static void sendEventLocallyAndRemotely(QvSimEvent event);
+    static void sendEventLocallyAndRemotelyImmediately(QvSimEvent const& event);
+    static void sendEventRemotely(QvSimEvent event);
+    static void sendEventRemotelyImmediately(QvSimEvent const& event);
+    /// Delivers on the dispatch thread and returns when that is done.
+    static void sendEventLocallyImmediatelyBlocking(QvSimEvent const& event);
+
+    /// The start and the end of a frame.
+    static void preUpdate();
+    static void postUpdate();
+
+    static void dispatchLocalEvents();
+    static void dispatchRemoteEvents();
+
+    /// An application takes over the delivery, or gives it back: then the queues are emptied and events that still wait
+    /// for their delay are dropped.
+    static void _enableExternalControl(bool enable);
+    static bool isExternalControlEnabled();
+
+    /// The network that carries events to the other processes; an empty one ends that.
+    static void _setNetworkConfiguration(QvSmartInterface<NetworkConfiguration> const& configuration);
+    /// Whose profiler measures the dispatcher.
+    static void _setApplicationContext(ApplicationContext const& context);
+
+private:
+    struct DelayedEvent
+    {
+        Qv::QvTimer timer;
+        QvSimEvent event;
+        bool local;
+        bool remote;
+    };
+
+    QvEventDispatcher();
+    ~QvEventDispatcher();
+
+    void sendQueued(QvSimEvent&& event, bool local, bool remote);
+    void sendImmediately(QvSimEvent const& event, bool local, bool remote);
+    void deliverOutsideApplication();
+    void addLocalEvent(QvSimEvent&& event);
+    void addRemoteEvent(QvSimEvent&& event);
+    void _addDelayedEvent(QvSimEvent event, bool local, bool remote);
+    void notifyListeners(QvSimEvent const& event);
+    void notifyListenersImplementation(std::vector<QvSimEvent>& events);
+    void notifySharedEventChannel(QvSimEvent const& event);
+    void sendDueEvents();
+    QvSmartInterface<NetworkConfiguration> getNetworkConfiguration();
+
+    std::multimap<std::int32_t, QvSimEventListener*> m_listeners;
+    QvPlatform::Mutex m_listenersMutex;
+    std::vector<QvSimEvent> m_localEvents;
+    QvPlatform::Mutex m_localMutex;
+    std::vector<QvSimEvent> m_remoteEvents;
+    QvPlatform::Mutex m_remoteMutex;
+    std::uint64_t m_dispatchThread = 0;
+    std::list<DelayedEvent> m_delayedEvents;
+    QvPlatform::Mutex m_delayedMutex;
+    bool m_externalControl = false;
+    QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
+    ApplicationContext m_applicationContext;
+    QvPlatform::Mutex m_networkMutex;
+    /// The event channel may work with a batch until the next one.
+    std::vector<QvSimEvent> m_outgoingEvents;
+};
+
+} // namespace QvSim
