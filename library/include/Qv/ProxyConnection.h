@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Qv/QvConnectionBase.h"
+#include "Qv/QvPointer.h"
+#include "QvData/DelegateConnection.h"
+
+#include <vector>
+
+namespace QvData {
+
+class Proxy;
+
+} // namespace QvData
+
+namespace Qv {
+
+/// Connects a field with every field that a proxy links to. It owns one inner connection for each live link and follows
+/// the links while it is enabled.
+class ProxyConnection : public QvConnectionBase
+{
+public:
+    ~ProxyConnection() override;
+
+    char const* getClassName() const override;
+    /// Makes the inner connections anew.
+    void setFeedback(bool feedback) override;
+    /// Always: a proxy may have no link yet.
+    bool isValid() const override;
+    void transferValue(QvData::FieldBase const* changed) override;
+    void enable(bool transfer) override;
+    void disable(bool withdraw) override;
+    bool isEnabled() const override;
+
+    /// Gives each live link its inner connection and deletes those that have lost theirs.
+    virtual void _onProxyChange() = 0;
+
+protected:
+    ProxyConnection(QvData::Proxy* proxy, QvData::FieldBase* field, bool feedback);
+
+    /// The work of _onProxyChange. The link's end of an inner connection is its sink or its source.
+    void rebind(bool linksAreSinks);
+
+    QvData::Proxy* m_proxy;
+    QvData::FieldBase* m_field;
+
+private:
+    void removeDeletedConnections();
+
+    QvData::DelegateConnection m_proxyObserver;
+    std::vector<QvPointer<QvConnectionBase>> m_connections;
+};
+
+} // namespace Qv

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "Qv/QvSmartPtr.h"
+#include "QvData/FieldArray.h"
+#include "connections/ConnectionContainerData.h"
+#include "connections/IAssemblyAddOn.h"
+#include "extensions/IExtension.h"
+#include "extensions/QvFactoryKey.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace QvContent {
+
+class ConnectionHierarchyValidator;
+
+/// The content that holds the connections of an object, as one of its children. In an application its connections move
+/// values while the connection module manages it. Belongs to the simulation thread.
+class ConnectionContainerExtension : public QvSim::IExtension, public QvDynamics::IAssemblyAddOn
+{
+public:
+    static QvSim::QvFactoryKey const kFactoryKey;
+    /// What create() answers when the fields cannot be connected.
+    static constexpr std::uint32_t kInvalidIndex = 0xFFFFFFFF;
+
+    explicit ConnectionContainerExtension(QvSim::QvExtension* proxy);
+    ~ConnectionContainerExtension() override;
+
+    void onActive() override;
+    void onInactive() override;
+    void onAddToOwner(QvSim::QvObject* owner) override;
+    void onRemoveFromOwner(QvSim::QvObject* owner) override;
+    void onLoaded(std::istream& stream, int version) override;
+    void onLoading(QvData::Container& data, int version) override;
+    void onSynchronized(QvSim::IExtension const* source) override;
+
+    /// The index of the record that connects the two; an existing one stays as it is.
+    std::uint32_t create(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback);
+    bool destroy(std::size_t index);
+
+    static bool canBeSource(QvData::Types::FieldTypeEnum const& type);
+    static bool canBeSink(QvData::Types::FieldTypeEnum const& type);
+    static bool canConnect(QvData::Types::FieldTypeEnum const& source, QvData::Types::FieldTypeEnum const& sink);
+    /// Whether the extension is the object that holds this one, or lies below it.
+    bool canConnectExtension(QvSim::QvExtension const* extension) const;
+
+    void _refreshConnections();
+
+    QvData::FieldArray<ConnectionContainerData>& getConnections() { return m_connections; }
+
+private:
+    QvData::FieldArray<ConnectionContainerData> m_connections;
+    Qv::QvSmartPtr<ConnectionHierarchyValidator> m_validator;
+};
+
+} // namespace QvContent

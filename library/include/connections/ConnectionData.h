@@ -1,0 +1,112 @@
+#pragma once
+
+#include "Qv/QvConnectionBase.h"
+#include "Qv/QvPointer.h"
+#include "Qv/QvWeakPtr.h"
+#include "QvData/Container.h"
+#include "QvData/DelegateConnection.h"
+#include "QvData/ExtensionField.h"
+#include "QvData/Field.h"
+#include "QvData/Reference.h"
+
+#include <cstdint>
+#include <string>
+
+namespace QvContent {
+
+/// A connection that is part of content. The record names its two ends by extension and field path, is stored and
+/// loaded like any other field, and owns the live connection that it keeps in step with what it says. While it cannot
+/// connect it shows the reason as an error of the extension that holds it.
+///
+/// Belongs to the thread that edits the content, the simulation thread as a rule.
+class ConnectionData : public QvData::Container
+{
+public:
+    ConnectionData(Qv::QvID const& id, QvData::Container* parent);
+    ~ConnectionData() override;
+
+    using QvData::Container::operator=;
+
+    virtual bool _canCreateConnection(QvData::FieldBase* source, QvData::FieldBase* sink) const;
+    /// Why the record has no live connection; 0 when nothing is wrong.
+    virtual int _getErrorId() const;
+    virtual std::string _getErrorString(int id) const;
+    /// Ends each error text of this record, so that it finds its own among the errors of the extension.
+    virtual std::string _getConnectionIdentifier() const;
+
+    /// Null takes an end away.
+    void set(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback);
+    void setSource(QvData::FieldBase* source);
+    void setSink(QvData::FieldBase* sink);
+    /// Null while the end does not resolve.
+    QvData::FieldBase* getSource() const;
+    QvData::FieldBase* getSink() const;
+
+    /// Finds the ends again after a load, also where newer versions of the extensions have replaced the fields. False
+    /// when neither end can exist any more.
+    bool restoreConnection();
+
+    /// With `transfer` false a live connection goes on without moving its value first.
+    void enable(bool transfer);
+    void disable();
+    /// Connected, or only kept from it by "Enabled".
+    bool valid() const;
+    /// Empty when nothing is wrong.
+    std::string getError() const;
+
+    /// Checks the live connection against the record and mends it.
+    void _onUpdateConnection();
+    void _destroy();
+
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version);
+
+protected:
+    void _removeError();
+
+    QvData::Field<bool> m_enabled;
+    QvData::Field<bool> m_feedback;
+    QvData::Field<QvSim::QvExtension*> m_sourceExtension;
+    QvData::Field<std::string> m_sourceField;
+    QvData::Field<QvSim::QvExtension*> m_sinkExtension;
+    QvData::Field<std::string> m_sinkField;
+
+private:
+    /// One end of the connection with what watches it.
+    struct End
+    {
+        QvData::Field<QvSim::QvExtension*>& extension;
+        QvData::Field<std::string>& path;
+        QvData::Reference<QvData::FieldBase> field;
+        QvData::DelegateConnection fieldObserver;
+        QvData::DelegateConnection extensionObserver;
+    };
+
+    bool _validateConnection();
+    bool _extensionsValid() const;
+    void _setError();
+    void _onErrorChanged(int id);
+    void _removeErrorFromOwner();
+    void _onUpdateConnectionData(QvData::FieldBase const& changed);
+    void _onUpdateConnectionProperty();
+    void _onSourceInvalidated();
+    void _onSinkInvalidated();
+    void _onUpdateExtension(QvData::FieldBase const& changed);
+    QvData::FieldBase* resolve(End& end) const;
+    void setEnd(End& end, QvData::FieldBase* field);
+    void observeField(End& end);
+    void onFieldPropertyChanged(End& end);
+    void watchExtension(End& end);
+
+    QvData::Field<int>* m_error;
+    Qv::QvPointer<Qv::QvConnectionBase> m_connection;
+    mutable End m_source;
+    mutable End m_sink;
+    Qv::QvWeakPtr<QvSim::QvExtension> m_trackedOwner;
+    bool m_disabledButValid = false;
+    QvData::DelegateConnection m_dataObserver;
+    QvData::DelegateConnection m_propertyObserver;
+    QvData::DelegateConnection m_errorObserver;
+};
+
+} // namespace QvContent

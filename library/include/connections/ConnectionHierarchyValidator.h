@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Qv/QvRefCount.h"
+#include "objects/QvObject.h"
+
+namespace QvData {
+
+class FieldArrayBase;
+
+} // namespace QvData
+
+namespace QvContent {
+
+/// Refreshes connection records when extensions that they point to come into an object's hierarchy or leave it. The
+/// Connections extension owns it; object and records outlive it.
+class ConnectionHierarchyValidator : private QvSim::QvObject::Listener, public Qv::QvRefCount
+{
+public:
+    ConnectionHierarchyValidator(QvSim::QvObject* object, QvData::FieldArrayBase* records);
+    ~ConnectionHierarchyValidator() override;
+
+private:
+    void onExtensionAdded(QvSim::QvObject* object, QvSim::QvExtension* extension) override;
+    void onExtensionRemoved(QvSim::QvObject* object, QvSim::QvExtension* extension) override;
+    void _onHierarchyChanged(QvSim::QvObject* object, QvSim::QvExtension* extension, bool added);
+
+    QvSim::QvObject* m_object;
+    QvData::FieldArrayBase* m_records;
+};
+
+} // namespace QvContent
