@@ -49,8 +49,11 @@ public:
 
     /// Lower runs earlier.
     std::int32_t getPreUpdatePriority() const { return m_preUpdatePriority; }
+
     std::int32_t getUpdatePriority() const { return m_updatePriority; }
+
     std::int32_t getPostUpdatePriority() const { return m_postUpdatePriority; }
+
     /// Has no effect on a sequence that the module is already in.
     void _setPriorities(std::int32_t preUpdate, std::int32_t update, std::int32_t postUpdate);
 
@@ -59,10 +62,12 @@ public:
 
     /// Null while the module is in no application.
     QvApplication* getApplication() const { return m_application; }
+
     void _onAddToApplication(QvApplication* application);
     void _onRemoveFromApplication(QvApplication* application);
 
     Qv::QvArray<Qv::QvSmartPtr<QvExtension>> const& getManagedExtensions() const { return m_managedExtensions; }
+
     bool hasManagedExtension(QvExtension const* extension) const;
     /// Does not look for duplicates: an extension added twice is managed twice.
     bool _addManagedExtension(QvExtension* extension);

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "extensions/IAnimation.h"
+#include "extensions/IApplicationInternal.h"
+#include "extensions/ISimulatorModule.h"
+#include "extensions/QvFactoryKey.h"
+#include "extensions/QvSmartInterface.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace QvSim {
+
+/// Calls the hooks of all animated extensions each frame, those that drive others first. Only on the master and never
+/// in playback mode. One of the application's own modules; belongs to the simulation thread.
+class AnimationModule : public ISimulatorModule, public IApplicationInternal
+{
+public:
+    static QvFactoryKey const kInternalFactoryKey;
+
+    static QvSmartInterface<AnimationModule> create();
+
+    explicit AnimationModule(QvSimulatorModule* proxy);
+    ~AnimationModule() override;
+
+    void onPreUpdate(eApplicationMode mode) override;
+    void onPostUpdate(eApplicationMode mode) override;
+    void onExtensionAdded(QvExtension* extension) override;
+    void onExtensionRemoved(QvExtension* extension) override;
+
+private:
+    bool isMaster() const;
+    void animate(eApplicationMode mode, char const* hookName, void (IAnimation::*hook)());
+    void _makeSureAnimationsAreSorted();
+
+    std::vector<QvSmartInterface<IAnimation>> m_animations;
+    bool m_needsSorting = false;
+    std::uint32_t m_lastSorterBuild = 0;
+};
+
+} // namespace QvSim

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "Qv/QvArray.h"
+#include "application/eApplicationMode.h"
+#include "events/EventListenerList.h"
+#include "extensions/IApplicationSequence.h"
+#include "extensions/QvSmartInterface.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace QvSim {
+
+class EventData;
+class QvApplication;
+class SystemProcessesMonitor;
+
+/// Changes the application mode on every process of the simulation, in steps that the master leads: every process
+/// prepares and reports, then every process waits for the consent of its subscribers and reports, then the master
+/// switches. The other processes take the master's mode from its frames. There is no time-out.
+///
+/// The application module owns it. Belongs to the simulation thread.
+class ApplicationModeManager
+{
+public:
+    ApplicationModeManager();
+    virtual ~ApplicationModeManager();
+
+    ApplicationModeManager(ApplicationModeManager const&) = delete;
+    ApplicationModeManager& operator=(ApplicationModeManager const&) = delete;
+
+    void onAddToApplication(QvApplication* application);
+    void onRemoveFromApplication(QvApplication* application);
+
+    /// True when the request was sent. The change itself takes some frames, and may be refused.
+    bool requestApplicationModeChange(eApplicationMode mode);
+
+    /// Does this process's part of a change; once a frame.
+    void update();
+
+    void addApplicationSequenceSubscriber(QvSmartInterface<IApplicationSequence> const& subscriber);
+    void removeApplicationSequenceSubscriber(QvSmartInterface<IApplicationSequence> const& subscriber);
+
+    /// Tells the master how many reports to wait for. Without one it waits for its own only.
+    void setSystemProcessesMonitor(QvSmartInterface<SystemProcessesMonitor> const& monitor);
+
+    void _processApplicationModeChangeRequest(EventData const& data);
+    void _processPreApplicationModeChangeActionDoneNotification(EventData const& data);
+    void _processApplicationModeTransitionCompletedNotification(EventData const& data);
+
+private:
+    /// What the master waits for.
+    enum class Phase
+    {
+        kIdle,
+        kPreparing,
+        kTransition
+    };
+
+    Qv::QvArray<QvSmartInterface<IApplicationSequence>> m_subscribers;
+    QvSmartInterface<SystemProcessesMonitor> m_systemProcessesMonitor;
+    bool m_preparationPending = false;
+    bool m_transitionStartPending = false;
+    bool m_transitionInProgress = false;
+    eApplicationMode m_requestedMode = eApplicationMode::kSimulating;
+    std::uint64_t m_reportCount = 0;
+    EventListenerList m_listeners;
+    QvApplication* m_application = nullptr;
+    Phase m_phase = Phase::kIdle;
+};
+
+} // namespace QvSim

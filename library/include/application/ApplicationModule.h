@@ -1,0 +1,86 @@
+#pragma once
+
+#include "Qv/QvArray.h"
+#include "application/eApplicationMode.h"
+#include "extensions/IApplicationExtension.h"
+#include "extensions/IApplicationInternal.h"
+#include "extensions/IApplicationListener.h"
+#include "extensions/ISimulatorModule.h"
+#include "extensions/QvFactoryKey.h"
+#include "extensions/QvSmartInterface.h"
+#include "stations/IAcceptRoleFeature.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace QvSim {
+
+class ApplicationModeManager;
+class NetworkConfiguration;
+
+/// The module that runs before all others and after them. It leads changes of the application mode, calls the hooks of
+/// the application extensions, tells the application listeners of modes, pauses and errors, and manages the extensions
+/// that no other module manages. One of the application's own modules; belongs to the simulation thread.
+class ApplicationModule : public ISimulatorModule, public IApplicationInternal, public IAcceptRoleFeature
+{
+public:
+    struct AppListener
+    {
+        /// Empty for a listener that is no extension.
+        QvSmartInterface<IApplicationListener> handle;
+        IApplicationListener* listener = nullptr;
+
+        bool operator==(AppListener const& other) const { return listener == other.listener; }
+    };
+
+    static QvFactoryKey const kInternalFactoryKey;
+
+    static QvSmartInterface<ApplicationModule> create();
+
+    explicit ApplicationModule(QvSimulatorModule* proxy);
+    ~ApplicationModule() override;
+
+    void onAddToApplication(QvApplication* application) override;
+    void onPreUpdate(eApplicationMode mode) override;
+    void onPostUpdate(eApplicationMode mode) override;
+    void onRemoveFromApplication(QvApplication* application) override;
+    void onExtensionAdded(QvExtension* extension) override;
+    void onExtensionRemoved(QvExtension* extension) override;
+
+    /// Asks every process for the change; see ApplicationModeManager.
+    bool requestApplicationModeChange(eApplicationMode mode);
+
+    /// A listener that a callback removes is not called any more; one that a callback adds is called from the next time
+    /// on. Inactive extensions are left out.
+    void notifyOnApplicationModeChangeToListeners(eApplicationMode previous, eApplicationMode next);
+    void onSimulationPauseChanged(bool paused);
+    void onError(std::string const& text);
+    /// Logs the text as a warning, then tells the listeners. Longer texts are cut to 511 characters.
+    void onError(char const* format, ...) __attribute__((format(printf, 2, 3)));
+
+    /// Once for each listener.
+    void registerListener(IApplicationListener* listener);
+    void unregisterListener(IApplicationListener* listener);
+
+    /// Whether there is a network configuration that works.
+    bool isNetworkInitialized() const { return m_networkInitialized; }
+
+    void _addExtension(QvExtension* extension);
+    void _removeExtension(QvExtension* extension);
+
+private:
+    template <class Call>
+    void notifyListeners(char const* operation, Call const& call);
+    bool isManagedKey(QvExtension const& extension) const;
+
+    Qv::QvArray<QvSmartInterface<IApplicationExtension>> m_applicationExtensions;
+    Qv::QvArray<AppListener> m_listeners;
+    bool m_networkInitialized = false;
+    std::unique_ptr<ApplicationModeManager> m_modeManager;
+    std::vector<QvFactoryKey> m_managedKeys;
+    QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
+    int m_errorReportDepth = 0;
+};
+
+} // namespace QvSim

@@ -1,0 +1,152 @@
+#pragma once
+
+#include "Qv/QvArray.h"
+#include "Qv/QvSmartPtr.h"
+#include "QvData/DelegateConnection.h"
+#include "QvData/EnumField.h"
+#include "QvData/Field.h"
+#include "application/QvSimulatorModuleSequence.h"
+#include "application/eApplicationMode.h"
+#include "application/eCommunicationModel.h"
+#include "application/eSynchronizationMode.h"
+#include "extensions/IApplicationExtension.h"
+#include "extensions/IApplicationInternal.h"
+#include "extensions/IExtension.h"
+#include "extensions/ISimulatorModule.h"
+#include "extensions/QvFactoryKey.h"
+#include "extensions/QvSmartInterface.h"
+#include "objects/IAcceptSimulatorModule.h"
+#include "objects/IObject.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+namespace QvSim {
+
+namespace Monitoring {
+
+class ProcessMonitorModule;
+
+} // namespace Monitoring
+
+class ApplicationModule;
+class ConnectionModule;
+class ControlPresetModule;
+class ISlaveDataListener;
+class ISlaveDataPlayer;
+class NetworkConfiguration;
+class ProfilerModule;
+class QvContentDispatcher;
+class QvContentSerialization;
+class QvRoleSeatModule;
+class QvTimeSyncInterface;
+class SlaveData;
+
+/// Hosts may set it before they make an application. 2 keeps the modules that are added to the application from being
+/// offered content; nothing else is known to it.
+extern int gDefaultApplicationType;
+
+/// The root of everything that a running application holds. It makes the application's own modules, runs the module
+/// sequence, offers content to the modules, publishes the state of the application in its output fields, and moves one
+/// replication frame a frame between master and slaves.
+///
+/// The application owns it. Belongs to the simulation thread.
+class ApplicationObject : public IObject,
+                          public IApplicationExtension,
+                          public IAcceptSimulatorModule,
+                          public IApplicationInternal
+{
+public:
+    static QvFactoryKey const kInternalFactoryKey;
+
+    static QvSmartInterface<ApplicationObject> create();
+
+    explicit ApplicationObject(QvObject* proxy);
+    ~ApplicationObject() override;
+
+    /// The application's own modules come and go with the application; null detaches.
+    void setApplication(QvApplication* application);
+
+    /// The application's own modules are accepted from nobody but this object.
+    bool isCompatible(QvExtension* extension) const override;
+    bool onExtensionAdded(QvExtension* extension) override;
+    void onExtensionRemoved(QvExtension* extension) override;
+    void onAddToApplication(QvApplication* application) override;
+    void onRemoveFromApplication(QvApplication* application) override;
+
+    /// Without asking anyone: for the steps that follow a negotiated change.
+    void setApplicationModeImmediately(eApplicationMode mode);
+    void setPauseImmediately(bool paused);
+    void setDataStorePath(std::string const& path);
+    void _enableNetwork(bool enable);
+
+    bool isMaster() const;
+    bool isSlave() const;
+    /// Moves frame number and simulation time on.
+    void tickTime();
+    void setSimulationTime(double time);
+    void setSimulationFrame(std::uint32_t frame);
+    void sendSlaveData();
+    void receiveSlaveData();
+    void _playSlaveData();
+
+    QvData::Field<eSynchronizationMode> m_synchronizationMode;
+    QvData::Field<double> m_simulationFrameRate;
+    QvData::Field<eCommunicationModel> m_communicationModel;
+    QvData::Field<eApplicationMode> m_applicationMode;
+    QvData::Field<std::string> m_dataStorePath;
+    QvData::Field<std::string> m_node;
+    QvData::Field<bool> m_syncDoneByGraphicsModule;
+
+    QvContentDispatcher* getContentDispatcher() const;
+
+    QvSimulatorModuleSequence const& getModuleSequence() const { return m_moduleSequence; }
+
+    /// What was added from outside, in the order of addition.
+    Qv::QvArray<QvSmartInterface<ISimulatorModule>> const& getModules() const { return m_modules; }
+
+    Qv::QvArray<QvSmartInterface<IExtension>> const& getExtensions() const { return m_extensions; }
+
+    /// The application's own modules, in the order of creation.
+    Qv::QvArray<QvSmartInterface<IExtension>> const& getInternals() const { return m_internals; }
+
+    /// Null while the object is attached to no application.
+    ApplicationModule* getApplicationModule() const;
+    ProfilerModule* getProfilerModule() const;
+
+private:
+    struct InternalModule;
+
+    void addInternal(InternalModule const& module);
+    void replaceContentSerialization(bool master);
+    void addModule(QvExtension* extension);
+    void removeModule(QvExtension* extension);
+    void observeVSync(QvExtension* extension);
+
+    int m_applicationType;
+    Qv::QvSmartPtr<QvContentDispatcher> m_contentDispatcher;
+    QvSimulatorModuleSequence m_moduleSequence;
+    Qv::QvArray<QvSmartInterface<ISimulatorModule>> m_modules;
+    Qv::QvArray<QvSmartInterface<IExtension>> m_extensions;
+    Qv::QvArray<QvSmartInterface<IExtension>> m_internals;
+    QvSmartInterface<ProfilerModule> m_profilerModule;
+    QvSmartInterface<ControlPresetModule> m_controlPresetModule;
+    QvSmartInterface<Monitoring::ProcessMonitorModule> m_processMonitorModule;
+    QvSmartInterface<ApplicationModule> m_applicationModule;
+    QvSmartInterface<ConnectionModule> m_connectionModule;
+    QvSmartInterface<QvRoleSeatModule> m_roleSeatModule;
+    QvData::DelegateConnection m_vSyncObserver;
+    bool m_internalPhase = false;
+    bool m_hasDynamicsEngine = false;
+    QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
+    std::unique_ptr<QvContentSerialization> m_contentSerialization;
+    std::unique_ptr<SlaveData> m_slaveData;
+    Qv::QvArray<QvSmartInterface<ISlaveDataListener>> m_slaveDataListeners;
+    QvSmartInterface<ISlaveDataPlayer> m_slaveDataPlayer;
+    std::unique_ptr<QvTimeSyncInterface> m_timeSync;
+    std::uint64_t m_sequenceNumber = 0;
+    float m_frameTimestamp = 0;
+};
+
+} // namespace QvSim

@@ -1,0 +1,169 @@
+#pragma once
+
+#include "Qv/QvArray.h"
+#include "Qv/QvRefCount.h"
+#include "Qv/QvSmartPtr.h"
+#include "QvData/DelegateConnection.h"
+#include "QvPlatform/Timer.h"
+#include "application/ApplicationContext.h"
+#include "application/eCommunicationModel.h"
+#include "events/EventId.h"
+#include "events/EventListenerList.h"
+#include "extensions/IExtension.h"
+#include "extensions/ISimulatorModule.h"
+#include "extensions/QvFactoryKey.h"
+#include "extensions/QvSmartInterface.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace QvSim {
+
+class ApplicationObject;
+class EventData;
+class IApplicationListener;
+class ProfilerModule;
+class QvContentDispatcher;
+class QvSimulationState;
+
+/// The application of a process. A host makes one, configures it, as a rule by applying a setup, and then drives it
+/// with run(), or with one update() a frame.
+///
+/// The thread that makes the application is the one that updates it, the simulation thread; everything belongs to it
+/// but the operations marked so. Other threads hand their work over with ApplicationContext::executeLater.
+class QvApplication : public Qv::QvRefCount
+{
+public:
+    enum eExitRequestMode
+    {
+        kExitLocal = 0,
+        kExitRemote = 1,
+        kExitAll = 2
+    };
+
+    static EventId const kStopApplicationEvent;
+    static EventId const kRequestChangeFrameRateEvent;
+    static EventId const kRequestSetSyncModeEvent;
+    static EventId const kSyncModeChangedEvent;
+    static EventId const kNewNetworkApplicationAddedEvent;
+
+    /// There is one application a process; a second one is a fatal error.
+    static Qv::QvSmartPtr<QvApplication> create();
+    ~QvApplication() override;
+
+    QvApplication(QvApplication const&) = delete;
+    QvApplication& operator=(QvApplication const&) = delete;
+
+    /// Runs one frame; false once a stop was requested.
+    bool update();
+    /// Runs frames until a stop is requested. 0; 1 or 2 when an exception ended it.
+    int run();
+
+    // Any thread may call these five; they take effect in one of the next frames.
+    void sendExitApplicationRequest(eExitRequestMode mode) const;
+    void pause(bool paused);
+    void resume();
+    /// Runs one frame of a paused simulation.
+    void stepOnce();
+    void setSyncMode(eSynchronizationMode mode);
+
+    eSynchronizationMode getSyncMode() const;
+    /// Hertz.
+    void setSimulationFrameRate(double hertz);
+    double getSimulationFrameRate() const;
+    /// Seconds.
+    double getSimulationTimeStep() const;
+    std::uint32_t getFrame() const;
+    void setFrame(std::uint32_t frame);
+    double getSimulationTime() const;
+    void setSimulationTime(double seconds);
+    bool isPaused() const;
+    bool isSimulationRunning() const;
+
+    void insertModule(QvSmartInterface<ISimulatorModule> const& module);
+    void removeModule(QvSmartInterface<ISimulatorModule> const& module);
+    void removeAllModules();
+    /// False for a module: those go through insertModule().
+    bool add(QvExtension* extension);
+    bool add(QvSmartInterface<IExtension> const& extension);
+    bool remove(QvExtension* extension);
+    bool remove(QvSmartInterface<IExtension> const& extension);
+    void removeAllExtensions();
+
+    std::size_t getModuleCount() const;
+    QvSmartInterface<ISimulatorModule> getModule(std::size_t index) const;
+    std::size_t getExtensionCount() const;
+    QvExtension* getExtension(std::size_t index) const;
+    /// The modules that the application makes itself.
+    Qv::QvArray<QvSmartInterface<IExtension>> const& getInternals() const;
+
+    Qv::QvArray<QvExtension*> findExtensionsByName(std::string const& name, bool recursive) const;
+    /// Compares the uuid only.
+    Qv::QvArray<QvExtension*> findExtensionsByKey(QvFactoryKey const& key, bool recursive) const;
+
+    void registerListener(IApplicationListener* listener);
+    void unregisterListener(IApplicationListener* listener);
+
+    /// Only before the first module is added.
+    void setCommunicationModel(eCommunicationModel model);
+    eApplicationMode getApplicationMode() const;
+    /// Asks all processes for the change: true when the request was sent.
+    bool setApplicationMode(eApplicationMode mode);
+    void _setApplicationMode(eApplicationMode mode);
+    void setDataStorePath(std::string const& path);
+    std::string getDataStorePath() const;
+    void _setNodeName(std::string const& name);
+    bool isMaster() const;
+    bool isSlave() const;
+
+    QvContentDispatcher* getContentDispatcher() const;
+    QvSimulationFileManager* getSimulationFileManager() const;
+    void clean();
+
+    void enableConsoleLog(bool enable);
+    bool isConsoleLogEnabled() const;
+    void setLogFilePrefix(std::string const& prefix);
+    std::string getLogFilename() const;
+
+    void fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state) const;
+
+    /// Takes out all modules and extensions, before a new setup is applied.
+    void _reset();
+
+    ApplicationContext const& getApplicationContext() const { return m_context; }
+
+    ApplicationObject* getApplicationObject() const;
+
+    void _onStopEvent();
+    void _onSetPause(EventData const& data);
+    void _onStepOnce(EventData const& data);
+    void _onRequestChangeFrameRate(EventData const& data);
+    void _onSetSyncMode(EventData const& data);
+
+    bool _preModuleSequence();
+    bool _postModuleSequence();
+    double _updateTime(Timer::Time const& frameStart);
+    double _waitForFrameRate();
+
+private:
+    QvApplication();
+
+    bool runFrame(Timer::Time const& frameStart);
+    void runModuleSequence();
+    void registerEventListeners();
+
+    QvSmartInterface<ApplicationObject> m_rootObject;
+    ApplicationContext m_context;
+    EventListenerList m_eventListeners;
+    bool m_stopRequested = false;
+    std::optional<Timer::Time> m_waitReference;
+    std::optional<Timer::Time> m_waitClock;
+    std::optional<Timer::Time> m_lastTick;
+    std::optional<Timer::Time> m_lastUpdateEnd;
+    QvData::DelegateConnection m_errorListener;
+    QvSmartInterface<ProfilerModule> m_profilerModule;
+};
+
+} // namespace QvSim
