@@ -1,0 +1,44 @@
+#include "QvPlatform/Clock.h"
+
+#include <atomic>
+#include <chrono>
+
+namespace QvPlatform {
+namespace {
+
+constexpr std::int64_t kRuns = -1;
+
+/// The time at which a test has stopped the clock.
+constinit std::atomic<std::int64_t> sStoppedAt{kRuns};
+
+std::int64_t systemTime()
+{
+    auto const time = std::chrono::steady_clock::now().time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::nanoseconds>(time).count();
+}
+
+} // namespace
+
+std::int64_t Clock::now()
+{
+    static std::int64_t const start = systemTime();
+    std::int64_t const stoppedAt = sStoppedAt.load(std::memory_order_relaxed);
+    return stoppedAt == kRuns ? systemTime() - start : stoppedAt;
+}
+
+ManualClock::ManualClock()
+{
+    sStoppedAt = Clock::now();
+}
+
+ManualClock::~ManualClock()
+{
+    sStoppedAt = kRuns;
+}
+
+void ManualClock::advance(double seconds)
+{
+    sStoppedAt += static_cast<std::int64_t>(seconds * 1e9);
+}
+
+} // namespace QvPlatform

@@ -1,0 +1,161 @@
+#include "QvPlatform/Directory.h"
+
+#include "QvPlatform/Process.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <pwd.h>
+#include <unistd.h>
+
+namespace QvPlatform {
+namespace {
+
+std::string homePath()
+{
+    if (char const* home = std::getenv("HOME"); home && *home) {
+        return home;
+    }
+    passwd const* user = ::getpwuid(::getuid());
+    return user ? user->pw_dir : "/";
+}
+
+std::string temporaryPath()
+{
+    char const* folder = std::getenv("TMPDIR");
+    return folder && *folder ? folder : "/tmp";
+}
+
+std::string pathOf(Directory::WellKnownDirectory directory)
+{
+    switch (directory) {
+    case Directory::kHome:
+        return homePath();
+    case Directory::kProgram:
+        return Directory(File(QvSim::Process::getProcessFileName())).toNativePath();
+    case Directory::kTemporary:
+        return temporaryPath();
+    }
+    return {};
+}
+
+std::string folderOf(File const& file)
+{
+    std::string const& path = file.toNativePath();
+    std::size_t const end = path.rfind('/');
+    if (end == std::string::npos) {
+        return path.empty() ? "" : "./";
+    }
+    return path.substr(0, end + 1);
+}
+
+/// Where the last folder's name begins and ends in a path that ends with separators.
+std::pair<std::size_t, std::size_t> findLastName(std::string const& path)
+{
+    std::size_t const end = path.find_last_not_of('/') + 1; // 0 when there is none
+    std::size_t const separator = end == 0 ? std::string::npos : path.rfind('/', end - 1);
+    return {separator == std::string::npos ? 0 : separator + 1, end};
+}
+
+std::string join(std::string const& folder, std::string const& name)
+{
+    return name.starts_with('/') ? name : folder + name;
+}
+
+template <class Path>
+std::vector<Path> listEntries(std::string const& folder, bool directories)
+{
+    std::vector<Path> entries;
+    std::error_code error;
+    std::filesystem::directory_iterator entry(folder, error);
+    for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+        std::error_code unreadable;
+        if (entry->is_directory(unreadable) == directories) {
+            entries.emplace_back(entry->path().string());
+        }
+    }
+    std::sort(entries.begin(), entries.end());
+    return entries;
+}
+
+} // namespace
+
+Directory::Directory(std::string const& path)
+    : mPath(path)
+{
+    std::replace(mPath.begin(), mPath.end(), '\\', '/');
+    if (!mPath.empty() && mPath.back() != '/') {
+        mPath += '/';
+    }
+}
+
+Directory::Directory(WellKnownDirectory directory)
+    : Directory(pathOf(directory))
+{
+}
+
+Directory::Directory(File const& file)
+    : Directory(folderOf(file))
+{
+}
+
+std::shared_ptr<Directory> Directory::commonRootOf(std::vector<Directory> const& directories)
+{
+    if (directories.empty()) {
+        return nullptr;
+    }
+    std::string root = directories.front().mPath;
+    for (Directory const& directory : directories) {
+        auto const differ = std::mismatch(root.begin(), root.end(), directory.mPath.begin(), directory.mPath.end());
+        root.erase(differ.first, root.end());
+        root.erase(root.rfind('/') + 1); // Whole names only; nothing is left when there is no separator.
+    }
+    return root.empty() ? nullptr : std::make_shared<Directory>(root);
+}
+
+bool Directory::exists() const
+{
+    std::error_code error;
+    return std::filesystem::is_directory(mPath, error);
+}
+
+std::string Directory::getName() const
+{
+    auto const [begin, end] = findLastName(mPath);
+    return mPath.substr(begin, end - begin);
+}
+
+Directory Directory::parent() const
+{
+    auto const [begin, end] = findLastName(mPath);
+    std::string const name = mPath.substr(begin, end - begin);
+    if (name.empty()) {
+        return *this; // The root has no parent, and no path has none either.
+    }
+    if (name == "." || name == "..") {
+        return Directory(mPath + "..");
+    }
+    return Directory(begin == 0 ? "./" : mPath.substr(0, begin));
+}
+
+Directory Directory::directory(std::string const& name) const
+{
+    return Directory(join(mPath, name));
+}
+
+File Directory::file(std::string const& name) const
+{
+    return File(join(mPath, name));
+}
+
+std::vector<File> Directory::files() const
+{
+    return listEntries<File>(mPath, false);
+}
+
+std::vector<Directory> Directory::directories() const
+{
+    return listEntries<Directory>(mPath, true);
+}
+
+} // namespace QvPlatform

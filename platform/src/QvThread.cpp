@@ -1,0 +1,26 @@
+#include "QvPlatform/QvThread.h"
+
+#include <chrono>
+#include <thread>
+#include <unistd.h>
+
+namespace Qv {
+
+std::uint64_t QvThreadGetID()
+{
+    // The system's own id, which debuggers and monitors show as well; asked for once a thread.
+    thread_local auto const id = static_cast<std::uint64_t>(::gettid());
+    return id;
+}
+
+void QvThreadSleep(std::uint32_t milliseconds)
+{
+    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+}
+
+void QvThreadMicroSleep(std::uint64_t microseconds)
+{
+    std::this_thread::sleep_for(std::chrono::microseconds(microseconds));
+}
+
+} // namespace Qv

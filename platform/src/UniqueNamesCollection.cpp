@@ -1,0 +1,44 @@
+#include "QvPlatform/UniqueNamesCollection.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace QvSim::StringUtils {
+
+UniqueNamesCollection::UniqueNamesCollection(int) {}
+
+std::string UniqueNamesCollection::add(std::string const& name)
+{
+    if (mNames.insert(name).second) {
+        return name;
+    }
+    std::size_t& number = mFirstCandidates.try_emplace(name, 1).first->second;
+    for (;; ++number) {
+        std::string numbered = name + "_" + std::to_string(number);
+        if (mNames.insert(numbered).second) {
+            ++number;
+            return numbered;
+        }
+    }
+}
+
+void UniqueNamesCollection::remove(std::string const& name)
+{
+    if (mNames.erase(name) == 0) {
+        return;
+    }
+    // "Truck_2" is the free number 2 of "Truck" from now on.
+    std::size_t const separator = name.rfind('_');
+    if (separator == std::string::npos) {
+        return;
+    }
+    std::size_t number = 0;
+    char const* const end = name.data() + name.size();
+    auto const [parsed, error] = std::from_chars(name.data() + separator + 1, end, number);
+    auto const candidate = mFirstCandidates.find(name.substr(0, separator));
+    if (error == std::errc() && parsed == end && number > 0 && candidate != mFirstCandidates.end()) {
+        candidate->second = std::min(candidate->second, number);
+    }
+}
+
+} // namespace QvSim::StringUtils

@@ -1,0 +1,64 @@
+#include "QvPlatform/Filesystem.h"
+
+#include "TemporaryFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+using QvPlatform::Directory;
+using QvPlatform::File;
+namespace Filesystem = QvPlatform::Filesystem;
+
+TEST(Filesystem, CreatesFoldersOnceAndSaysWhenItCannot)
+{
+    TemporaryFolder folder;
+    Directory const deep = folder.directory().directory("a/b/c");
+    EXPECT_TRUE(Filesystem::create(deep));
+    EXPECT_TRUE(deep.exists());
+    EXPECT_TRUE(Filesystem::create(deep));
+    File const file = folder.write("file");
+    EXPECT_FALSE(Filesystem::create(Directory(file.toNativePath())));
+    EXPECT_FALSE(Filesystem::create(Directory()));
+}
+
+TEST(Filesystem, RemovesAFolderButNotWhatALinkLeadsTo)
+{
+    TemporaryFolder folder;
+    File const kept = folder.write("kept/file");
+    folder.write("lists/deep/file");
+    std::filesystem::create_directory_symlink(
+        folder.directory().directory("kept").toNativePath(), folder.directory().file("lists/link").toNativePath());
+    std::filesystem::create_directory_symlink(
+        folder.directory().directory("kept").toNativePath(), folder.directory().file("link").toNativePath());
+    for (char const* name : {"lists", "link", "missing"}) {
+        EXPECT_TRUE(Filesystem::remove(folder.directory().directory(name))) << name;
+        EXPECT_FALSE(folder.directory().directory(name).exists()) << name;
+    }
+    EXPECT_TRUE(kept.exists());
+}
+
+TEST(Filesystem, RemovesFilesOnly)
+{
+    TemporaryFolder folder;
+    File const file = folder.write("folder/file");
+    EXPECT_TRUE(Filesystem::remove(file));
+    EXPECT_FALSE(file.exists());
+    EXPECT_TRUE(Filesystem::remove(file));
+    EXPECT_FALSE(Filesystem::remove(folder.directory().file("folder")));
+    EXPECT_TRUE(folder.directory().directory("folder").exists());
+}
+
+TEST(Filesystem, FindsFilesByPatternInOrder)
+{
+    TemporaryFolder folder;
+    for (char const* name : {"b.qvc", "a.qvc", "a.qvr", ".qvc", "sub/c.qvc", "folder.qvc/x"}) {
+        folder.write(name);
+    }
+    Directory const& directory = folder.directory();
+    std::vector<File> expected{directory.file("a.qvc"), directory.file("b.qvc")};
+    EXPECT_EQ(Filesystem::glob(directory, "*.qvc", false), expected);
+    expected.push_back(directory.file("sub/c.qvc"));
+    EXPECT_EQ(Filesystem::glob(directory, "*.qvc", true), expected);
+    EXPECT_TRUE(Filesystem::glob(directory.directory("missing"), "*", true).empty());
+}
