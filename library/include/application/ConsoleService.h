@@ -6,7 +6,7 @@ namespace QvSim {
 class ConsoleService
 {
 public:
-    virtual ~ConsoleService();
+    virtual ~ConsoleService() = default;
 };
 
 } // namespace QvSim

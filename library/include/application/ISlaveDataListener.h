@@ -8,7 +8,7 @@ class SlaveData;
 class ISlaveDataListener
 {
 public:
-    virtual ~ISlaveDataListener();
+    virtual ~ISlaveDataListener() = default;
 
     virtual void onSlaveData(SlaveData& frame) = 0;
 };

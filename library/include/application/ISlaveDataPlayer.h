@@ -6,7 +6,7 @@ namespace QvSim {
 class ISlaveDataPlayer
 {
 public:
-    virtual ~ISlaveDataPlayer();
+    virtual ~ISlaveDataPlayer() = default;
 
     virtual void play() = 0;
 };

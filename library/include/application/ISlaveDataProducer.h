@@ -11,8 +11,9 @@ class QvExtension;
 class ISlaveDataProducer
 {
 public:
-    explicit ISlaveDataProducer(QvExtension* extension);
-    virtual ~ISlaveDataProducer();
+    explicit ISlaveDataProducer(QvExtension*) {}
+
+    virtual ~ISlaveDataProducer() = default;
 
     /// On the master.
     virtual void publishSlaveData(std::ostream& stream) = 0;

@@ -9,7 +9,7 @@ class Python3Manager
 {
 public:
     virtual void setInterpreterDirectory(std::string const& directory) = 0;
-    virtual ~Python3Manager();
+    virtual ~Python3Manager() = default;
 };
 
 } // namespace QvSim

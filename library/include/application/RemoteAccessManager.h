@@ -12,7 +12,7 @@ public:
     virtual bool isServerEnabled() = 0;
     virtual void setListeningPort(unsigned short port) = 0;
     virtual unsigned short getListeningPort() = 0;
-    virtual ~RemoteAccessManager();
+    virtual ~RemoteAccessManager() = default;
 };
 
 } // namespace QvSim

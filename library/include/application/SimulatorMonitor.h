@@ -12,13 +12,13 @@ public:
     class Listener
     {
     public:
-        virtual ~Listener();
+        virtual ~Listener() = default;
 
         /// Every application that the simulator expects has become ready.
         virtual void onApplicationsReady() = 0;
     };
 
-    virtual ~SimulatorMonitor();
+    virtual ~SimulatorMonitor() = default;
 
     /// How many applications the simulator expects.
     virtual unsigned long getApplicationCount() = 0;

@@ -18,7 +18,7 @@ public:
     class Listener
     {
     public:
-        virtual ~Listener();
+        virtual ~Listener() = default;
 
         /// The kind is 1, a log message; the time is in seconds since the epoch.
         virtual void onMessage(std::int32_t kind, std::int32_t level, std::string const& message,

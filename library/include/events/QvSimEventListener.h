@@ -9,7 +9,7 @@ class QvSimEvent;
 class QvSimEventListener
 {
 public:
-    virtual ~QvSimEventListener();
+    virtual ~QvSimEventListener() = default;
 
     virtual void listenEvent(QvSimEvent const& event) = 0;
 };

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "Qv/StringStreamBuffer.h"
+#include "QvData/Reference.h"
+
+#include <cstdint>
+#include <iosfwd>
+#include <string>
+#include <vector>
+
+namespace QvData {
+
+class VectorBase;
+
+} // namespace QvData
+
+namespace QvSim {
+
+/// One replication frame: what the master's content looks like, as the slaves apply it in their frame. The header says
+/// in which mode, frame and time the master is; the payload holds the values. Whole vectors may travel apart from both.
+///
+/// Its holder owns it. Belongs to the simulation thread.
+class SlaveData
+{
+public:
+    static constexpr std::uint32_t kCurrentVersion = 20180607;
+
+    SlaveData() = default;
+    SlaveData(SlaveData const& other) = default;
+    SlaveData& operator=(SlaveData const& other);
+    ~SlaveData() = default;
+
+    std::uint64_t extensionsBytes() const { return mExtensionsBytes; }
+
+    /// The size that the statistics count.
+    std::uint32_t totalBytes() const;
+    std::string bytesDetails() const;
+
+    std::uint32_t mApplicationMode = 0;
+    bool mPaused = false;
+    std::uint32_t mFrame = 0;
+    /// Seconds.
+    float mSimulationTime = 0;
+    /// The master's reading of the shared clock.
+    float mTimestamp = 0;
+    std::uint64_t mSequence = 0;
+    std::uint32_t mReserved = 0;
+    StringStreamBuffer mExtensionsBuffer;
+    std::uint64_t mExtensionsBytes = 0;
+    /// The vectors that have to be sent whole.
+    std::vector<QvData::Reference<QvData::VectorBase const>> mFullVectorFields;
+    StringStreamBuffer mFullVectorsBuffer;
+    std::uint64_t mFullVectorsBytes = 0;
+    /// What the last read found.
+    std::uint32_t mVersion = 0xFFFFFFFF;
+};
+
+/// Header and payload. A frame that cannot be read becomes an empty one.
+std::ostream& operator<<(std::ostream& stream, SlaveData const& frame);
+std::istream& operator>>(std::istream& stream, SlaveData& frame);
+
+} // namespace QvSim

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "QvPlatform/Mutex.h"
+#include "events/EventId.h"
+#include "extensions/IApplicationInternal.h"
+#include "extensions/ISimulatorModule.h"
+#include "extensions/QvFactoryKey.h"
+#include "extensions/QvSmartInterface.h"
+#include "monitoring/MetricsManager.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace QvSim {
+
+class EventData;
+class ExtensionBroadcaster;
+class QvObject;
+
+/// Connects the application with a metrics plug-in: it lists the metrics, passes requests on by events, and brings
+/// scoring content into the simulation on all processes. One of the application's own modules.
+class MetricsManagerImplementation : public ISimulatorModule, public IApplicationInternal, public MetricsManager
+{
+public:
+    static QvFactoryKey const kInternalFactoryKey;
+    static EventId const kMetricsStatus;
+    static EventId const kMetricsModuleUpdated;
+    static EventId const kMetricsSetSessionId;
+    static EventId const kMetricsEnableCollection;
+
+    static QvSmartInterface<MetricsManagerImplementation> create();
+
+    explicit MetricsManagerImplementation(QvSimulatorModule* proxy);
+    ~MetricsManagerImplementation() override;
+
+    void onAddToApplication(QvApplication* application) override;
+    void onRemoveFromApplication(QvApplication* application) override;
+
+    void setSessionId(QvUuid id) override;
+    QvUuid getSessionId() const override;
+    void enableMetricsCollection(bool enable) override;
+    bool metricsCollectionEnabled() const override;
+    std::vector<MetricData> getMetrics() const override;
+    EventListener registerMetricsCountListener(std::function<void()> callback) override;
+
+    bool addObject(QvObject* object);
+    bool removeObject(QvObject* object);
+    bool addScoringRule(QvObject* object, QvExtension* rule);
+    void removeScoringRule(QvObject* object, QvExtension* rule);
+
+    /// Writes when the metric is recorded into its field.
+    void updateMetricField(MetricData const& metric);
+    /// "Truck.Engine.Outputs.Rpm"
+    std::string getUniqueNameForMetric(QvData::FieldBase const* field);
+    std::vector<MetricData> getMetricsData(QvExtension* extension);
+
+private:
+    void _onMetricsStatus(EventData const& data);
+    void _onMetricsUpdated(EventData const& data);
+
+    QvUuid m_sessionId = QvUuid::NullUuid();
+    bool m_collectionEnabled = false;
+    std::vector<MetricData> m_metrics;
+    mutable QvPlatform::Mutex m_mutex;
+    EventListener m_statusListener;
+    EventListener m_updateListener;
+    std::shared_ptr<ExtensionBroadcaster> m_broadcaster;
+};
+
+} // namespace QvSim

@@ -1,0 +1,96 @@
+#pragma once
+
+#include "QvPlatform/Mutex.h"
+#include "QvPlatform/Timer.h"
+#include "application/SimulatorMonitor.h"
+#include "events/EventId.h"
+#include "events/EventListener.h"
+#include "extensions/IApplicationInternal.h"
+#include "extensions/ISimulatorModule.h"
+#include "extensions/QvFactoryKey.h"
+#include "extensions/QvSmartInterface.h"
+#include "monitoring/ProcessMeasurements.h"
+#include "monitoring/QvProcessID.h"
+#include "monitoring/QvProcessInfo.h"
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+
+namespace QvSim {
+
+class EventData;
+class NetworkConfiguration;
+
+} // namespace QvSim
+
+namespace QvSim::Monitoring {
+
+/// Tells the other processes of the simulator every two seconds that this one is alive, and keeps what they tell: who
+/// is alive, whether all expected applications are ready, and who holds the data store. One of the application's own
+/// modules.
+///
+/// Belongs to the simulation thread; any thread may register listeners, though not from inside their callback.
+class ProcessMonitorModule : public ISimulatorModule, public IApplicationInternal, public SimulatorMonitor
+{
+public:
+    static QvFactoryKey const kInternalFactoryKey;
+    static EventId const kSpontaneousAliveNoticeEvent;
+
+    static QvSmartInterface<ProcessMonitorModule> create();
+
+    explicit ProcessMonitorModule(QvSimulatorModule* proxy);
+    ~ProcessMonitorModule() override;
+
+    void onAddToApplication(QvApplication* application) override;
+    void onUpdate(eApplicationMode mode) override;
+    void onRemoveFromApplication(QvApplication* application) override;
+    void onExtensionAdded(QvExtension* extension) override;
+    void onExtensionRemoved(QvExtension* extension) override;
+
+    unsigned long getApplicationCount() override;
+    void setApplicationCount(unsigned long count) override;
+    bool areAllApplicationsReady() override;
+    std::string getDataStoreNode() override;
+    bool isMaster() override;
+    bool isDataStoreNode() override;
+    void registerListener(Listener* listener) override;
+    void unregisterListener(Listener* listener) override;
+
+    /// Proposes this process as the data store; the first one proposed stays.
+    void updateDataStoreNode();
+
+private:
+    void _handleSpontaneousAliveNotice(EventData const& data);
+    void _updateApplicationsReadyStatus();
+    void _setDataStore(QvProcessID const& id);
+    void _fireEventProcessesAliveChanged();
+    void accumulateFrame();
+    void generateMeasurements(QvProcessInfo& info);
+    void sendAliveNotice(double elapsed);
+    bool removeSilentProcesses();
+
+    std::map<QvProcessID, QvProcessInfo> m_processes;
+    std::optional<Timer::Timer> m_noticeTimer;
+    EventListener m_noticeListener;
+    QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
+    std::uint64_t m_expectedApplicationCount = 1;
+    std::map<QvProcessID, std::uint64_t> m_knownCounts;
+    bool m_newApplicationAnnounced = false;
+    double m_eventChannelCountdown = 10.0;
+    bool m_allApplicationsReady = false;
+    std::optional<QvProcessID> m_dataStoreNode;
+    ProcessMeasurements m_cycleMeasurements;
+    ProcessMeasurements m_waitMeasurements;
+    ProcessMeasurements m_appUpdateMeasurements;
+    ProcessMeasurements m_repeatedFramesMeasurements;
+    ProcessMeasurements m_skippedFramesMeasurements;
+    std::uint32_t m_lastFrame = 0;
+    bool m_firstUpdateDone = false;
+    QvPlatform::Mutex m_listenersMutex;
+    std::set<Listener*> m_listeners;
+};
+
+} // namespace QvSim::Monitoring

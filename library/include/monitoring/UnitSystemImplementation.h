@@ -1,0 +1,52 @@
+#pragma once
+
+#include "QvData/EnumField.h"
+#include "QvPlatform/Mutex.h"
+#include "events/EventListener.h"
+#include "extensions/IApplicationInternal.h"
+#include "extensions/IExtension.h"
+#include "extensions/QvFactoryKey.h"
+#include "extensions/QvSmartInterface.h"
+#include "monitoring/UnitSystem.h"
+
+#include <vector>
+
+namespace QvSim {
+
+class EventData;
+
+/// The application's unit system. A request made on any process reaches all of them by an event, so all show the same
+/// units.
+class UnitSystemImplementation : public UnitSystem, public IExtension, public IApplicationInternal
+{
+public:
+    static QvFactoryKey const kInternalFactoryKey;
+
+    static QvSmartInterface<UnitSystemImplementation> create();
+
+    explicit UnitSystemImplementation(QvExtension* proxy);
+    ~UnitSystemImplementation() override;
+
+    eType getPreferred() const override;
+    void setPreferred(eType type) override;
+    double convertToPreferred(double value, ePhysicalDimension dimension, eDimensionHint hint) const override;
+    double convertFromPreferred(double value, ePhysicalDimension dimension, eDimensionHint hint) const override;
+    double convertFrom(double value, ePhysicalDimension dimension, eType type, eDimensionHint hint) const override;
+    char const* getPreferredUnitSymbol(ePhysicalDimension dimension, eDimensionHint hint) const override;
+    void registerListener(Listener* listener) override;
+    void unregisterListener(Listener* listener) override;
+
+    void onActive() override;
+    void onInactive() override;
+
+private:
+    void _onPreferredChanged(EventData const& data);
+
+    QvData::Field<eType> m_requested;
+    QvData::Field<eType> m_preferred;
+    EventListener m_changeListener;
+    std::vector<Listener*> m_listeners;
+    QvPlatform::Mutex m_mutex;
+};
+
+} // namespace QvSim

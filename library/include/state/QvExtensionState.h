@@ -1,0 +1,70 @@
+#pragma once
+
+#include "Qv/StringStreamBuffer.h"
+#include "objects/QvContentReference.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+namespace QvSim {
+
+class QvExtension;
+
+/// The captured state of one extension: its field values and what its implementation adds, with a reference that finds
+/// the extension again. Its holder owns it. Capturing may run on a worker thread; restoring belongs to the simulation
+/// thread.
+class QvExtensionState
+{
+public:
+    /// The priority of extensions that have none of their own.
+    static constexpr std::int32_t kDefaultRestorePriority = 8;
+
+    QvExtensionState();
+    explicit QvExtensionState(QvExtension* extension);
+    QvExtensionState(QvExtensionState const& other);
+    QvExtensionState& operator=(QvExtensionState const&) = delete;
+    ~QvExtensionState();
+
+    /// The caller owns the copy.
+    QvExtensionState* clone() const;
+
+    /// Replaces what was captured before.
+    void loadState(QvExtension* extension);
+    /// Captures the referenced extension again.
+    void load();
+
+    /// Null when the extension is gone.
+    QvExtension* getExtension() const;
+
+    void restore() const;
+    void restore(QvExtension* extension) const;
+    /// The second pass of a restore: positions and outputs as they were, whatever the first pass has set off.
+    void restorePositionsAndOutputs() const;
+
+    /// Lower is restored earlier.
+    std::int32_t getRestorePriority() const { return mRestorePriority; }
+
+    /// For the extensions, which write and read themselves.
+    StringStreamBuffer& getFieldBuffer() const { return *mFieldBuffer; }
+
+    std::uint64_t getFieldBufferSize() const { return mFieldBufferSize; }
+
+    void setFieldBufferSize(std::uint64_t size) { mFieldBufferSize = size; }
+
+    std::string const& getAdditionalData() const { return mAdditionalData; }
+
+    void setAdditionalData(std::string data) { mAdditionalData = std::move(data); }
+
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version);
+
+private:
+    std::unique_ptr<StringStreamBuffer> mFieldBuffer;
+    std::uint64_t mFieldBufferSize = 0;
+    std::string mAdditionalData;
+    QvContentReference mReference;
+    std::int32_t mRestorePriority = kDefaultRestorePriority;
+};
+
+} // namespace QvSim

@@ -1,0 +1,86 @@
+#pragma once
+
+#include "events/EventId.h"
+#include "extensions/QvSmartInterface.h"
+#include "stations/DeviceMappingRestorePoint.h"
+
+#include <string>
+#include <vector>
+
+namespace QvContent {
+
+class ControlInterface;
+
+} // namespace QvContent
+
+namespace QvData {
+
+class FieldBase;
+
+} // namespace QvData
+
+namespace QvSim {
+
+class ControlPreset;
+class DeviceMapping;
+class IDevice;
+class TransferFunctionData;
+
+/// How devices drive control interfaces: presets and the device mappings in them. The application's context answers it.
+///
+/// Any thread may call. Nearly every operation only sends or queues a request, which the simulation thread carries out:
+/// true says that it was sent.
+class ControlPresetsManager
+{
+public:
+    using Preset = QvSmartInterface<ControlPreset>;
+    using Mapping = QvSmartInterface<DeviceMapping>;
+    using Interface = QvSmartInterface<QvContent::ControlInterface>;
+    using Device = QvSmartInterface<IDevice>;
+
+    /// Carries the outcome of a save.
+    static EventId const kSaveControlPresetResult;
+
+    virtual void loadControlPreset(std::string const& fileName) = 0;
+    virtual bool saveControlPresetToFile(Preset const& preset, std::string const& fileName) = 0;
+    virtual bool saveControlPresetToDataStore(Preset const& preset) = 0;
+    virtual void createControlPreset(std::string const& name) = 0;
+    virtual bool removeControlPreset(Preset const& preset, bool deleteFile) = 0;
+    virtual bool duplicateControlPreset(Preset const& preset, std::string const& name) = 0;
+
+    virtual bool addDeviceMapping(Preset const& preset, std::string const& name, Interface const& controlInterface,
+        Device const& device, bool enabled) = 0;
+    virtual bool updateDeviceMapping(
+        Mapping const& mapping, Interface const& controlInterface, Device const& device, bool map) = 0;
+    virtual bool removeDeviceMapping(Mapping const& mapping) = 0;
+    virtual bool duplicateDeviceMapping(
+        Mapping const& mapping, std::string const& name, std::string const& controlId) = 0;
+    virtual bool renameDeviceMapping(Mapping const& mapping, std::string const& name) = 0;
+    virtual bool renameControlPreset(Preset const& preset, std::string const& name) = 0;
+    virtual bool map(Mapping const& mapping, Interface const& controlInterface, Device const& device) = 0;
+    virtual bool unmap(Mapping const& mapping) = 0;
+
+    virtual DeviceMappingRestorePoint getMappingDataRestorePoint(Mapping const& mapping) = 0;
+    virtual bool restoreMappingData(Mapping const& mapping, DeviceMappingRestorePoint const& restorePoint) = 0;
+    /// The lines of a mapping. The transfer function is copied.
+    virtual bool addMappingData(Mapping const& mapping, QvData::FieldBase* source, QvData::FieldBase* destination,
+        QvData::FieldBase* modifier, TransferFunctionData* transferFunction) = 0;
+    virtual bool updateMappingData(Mapping const& mapping, unsigned long index, QvData::FieldBase* source,
+        QvData::FieldBase* destination, QvData::FieldBase* modifier, TransferFunctionData* transferFunction) = 0;
+    virtual bool removeMappingData(Mapping const& mapping, unsigned long index) = 0;
+
+    virtual std::vector<Preset> getControlPresets(Interface const& controlInterface) const = 0;
+    virtual bool setPreferredControlPreset(Interface const& controlInterface, Preset const& preset) = 0;
+    virtual bool canSetControlPresetAsPreferred(Interface const& controlInterface, Preset const& preset) const = 0;
+    virtual Preset getPreferredControlPreset(Interface const& controlInterface) const = 0;
+    virtual std::vector<Device> getAvailableDevices() const = 0;
+
+    virtual bool activateDeviceCalibration() = 0;
+    virtual bool deactivateDeviceCalibration() = 0;
+    virtual bool isDeviceCalibrationEnabled() const = 0;
+
+protected:
+    ~ControlPresetsManager() = default;
+};
+
+} // namespace QvSim
