@@ -1,0 +1,31 @@
+#pragma once
+
+#include "application/eApplicationMode.h"
+
+#include <string>
+
+namespace QvSim {
+
+class QvApplication;
+
+/// Hears of mode changes, pauses and error texts of an application, on the simulation thread.
+class IApplicationListener
+{
+public:
+    IApplicationListener() = default;
+    virtual ~IApplicationListener() = 0;
+
+    virtual void onApplicationModeChange(eApplicationMode previous, eApplicationMode next);
+    virtual void onSimulationPauseChanged(bool paused);
+    virtual void onError(const std::string& text);
+
+    /// Null while no application notifies the listener.
+    QvApplication* getApplication() const { return m_application; }
+
+    void _setApplication(QvApplication* application) { m_application = application; }
+
+private:
+    QvApplication* m_application = nullptr;
+};
+
+} // namespace QvSim

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "Qv/QvArray.h"
+#include "Qv/QvSmartPtr.h"
+#include "extensions/QvFactoryKey.h"
+
+#include <cstdint>
+#include <typeinfo>
+
+namespace QvSim {
+
+class QvExtension;
+
+/// The types of extensions that plug-ins provide, and the one place where extensions are made from factory keys. A type
+/// that is not registered has its plug-in loaded.
+///
+/// Any thread may call. The functions of a type run with the registry locked; they may call back into the factory.
+class QvExtensionFactory
+{
+public:
+    enum eType : std::int32_t
+    {
+        /// The node is a QvObject.
+        kObject = 0,
+        /// The node is a QvSimulatorModule.
+        kSimulatorModule = 1,
+        /// The node is a plain QvExtension.
+        kExtension = 2
+    };
+
+    /// Makes an extension that carries the registered key, with its implementation; null when it cannot.
+    using CreateFunction = QvExtension* (*)(const QvFactoryKey& key);
+    /// Gives an existing extension the type's implementation.
+    using InitFunction = void (*)(QvExtension* extension, const QvFactoryKey& key);
+
+    QvExtensionFactory() = delete;
+
+    /// Null when no plug-in provides the type.
+    static Qv::QvSmartPtr<QvExtension> create(const QvFactoryKey& key);
+
+    /// A key without uuid gets the one derived from its names. False for an incomplete key and a taken uuid.
+    static bool _registerType(
+        const QvFactoryKey& key, CreateFunction create, InitFunction init, eType type, const std::type_info& typeInfo);
+    /// False while extensions live that the factory made of this type.
+    static bool unregisterType(const QvFactoryKey& key);
+
+    static bool isValid(const QvFactoryKey& key);
+    /// By category, type and uuid.
+    static Qv::QvArray<QvFactoryKey> getAvailableTypes(eType type);
+    /// The living extensions that the factory made for the uuid, oldest first. Holds no references.
+    static Qv::QvArray<QvExtension*> getInstances(const QvFactoryKey& key);
+
+    // By the key's uuid, or by its category and type. `registeredKey` receives the key of the type that was found. The
+    // new extension has no owner yet.
+    static QvExtension* _create(const QvFactoryKey& key, QvFactoryKey* registeredKey);
+    static QvExtension* _createFromName(const QvFactoryKey& key, QvFactoryKey* registeredKey);
+    static bool _pluginInit(QvExtension* extension, const QvFactoryKey& key);
+    static bool _pluginInitFromName(QvExtension* extension, const QvFactoryKey& key);
+};
+
+} // namespace QvSim

@@ -1,0 +1,151 @@
+#pragma once
+
+#include "Qv/QvArray.h"
+#include "Qv/QvRefCount.h"
+#include "Qv/QvSmartPtr.h"
+#include "QvPlatform/Mutex.h"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <iosfwd>
+#include <map>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+namespace Qv {
+
+class QvConnectionBase;
+
+} // namespace Qv
+
+namespace QvData {
+
+class FieldBase;
+
+} // namespace QvData
+
+namespace QvSim {
+
+class QvExtension;
+class QvObject;
+
+/// Knows every live connection of the process and the extensions of its applications, and puts these into the order in
+/// which they feed each other: whoever updates them in this order works with the values of the same frame.
+///
+/// Any thread may call. Listeners and visitors are called with the sorter locked for others.
+class QvExtensionSorter
+{
+public:
+    struct ExtensionSortingData
+    {
+        /// Extensions that do not depend on each other keep the order of their registration.
+        std::uint64_t registrationNumber;
+    };
+
+    /// Hears of every connection of the process.
+    class Listener : public Qv::QvRefCount
+    {
+    public:
+        virtual void onConnectionAdded(Qv::QvConnectionBase* connection) = 0;
+        virtual void onConnectionRemoved(Qv::QvConnectionBase* connection) = 0;
+    };
+
+    using Connections = std::vector<Qv::QvConnectionBase*>;
+
+    static QvExtensionSorter& instance();
+    /// False before the first use and once the process has destroyed the sorter: to be asked by whatever may run then.
+    static bool hasInstance();
+
+    QvExtensionSorter(QvExtensionSorter const&) = delete;
+    QvExtensionSorter& operator=(QvExtensionSorter const&) = delete;
+
+    void addExtension(QvExtension* extension);
+    /// The connections of the extension stay.
+    void removeExtension(QvExtension* extension);
+    /// In no particular order.
+    std::vector<QvExtension*> getExtensions() const;
+
+    /// Brings the order up to date.
+    void build();
+    /// Puts sources before sinks; extensions that are in no application go to the end.
+    void sortExtensions(Qv::QvArray<Qv::QvSmartPtr<QvExtension>>& extensions);
+    /// All registered extensions in the order of the last build.
+    std::vector<QvExtension*> getSortedExtensions() const;
+    /// Has the next build start over.
+    void reset();
+
+    bool _isBuilt() const { return m_built; }
+
+    /// Grows with every build that found changes: whoever sorted at this number need not sort again.
+    std::uint32_t getLastBuildNumber() const { return m_buildNumber; }
+
+    bool hasGraphCycle() const { return m_hasCycle; }
+
+    /// The graph as a Graphviz text.
+    std::ostream& toDot(std::ostream& out) const;
+
+    void getConnections(Connections& out) const;
+    Connections getConnections(QvExtension* extension) const;
+    Connections getConnectionsFrom(QvExtension* extension) const;
+    Connections getConnectionsTo(QvExtension* extension) const;
+    /// Those that join the children of two objects, in either direction.
+    Connections getConnectionsBetween(QvObject const* a, QvObject const* b) const;
+    void _foreachConnection(QvExtension* extension, std::function<void(Qv::QvConnectionBase const*)> visit);
+    bool isFieldConnected(QvData::FieldBase const* field) const;
+    bool isFieldConnectedAsSource(QvData::FieldBase const* field) const;
+    bool isFieldConnectedAsSink(QvData::FieldBase const* field) const;
+    /// Deletes every connection of the field.
+    void destroyConnections(QvData::FieldBase* field);
+
+    // Called by the connections.
+    void _addConnection(Qv::QvConnectionBase* connection);
+    void _removeConnection(Qv::QvConnectionBase* connection);
+
+    /// The listener hears at once of all connections, as if they were just added or removed.
+    void registerListener(Listener* listener);
+    void unregisterListener(Listener* listener);
+
+private:
+    using Extensions = std::vector<QvExtension*>;
+    using ConnectionsOfFields = std::map<QvData::FieldBase*, Connections>;
+
+    QvExtensionSorter();
+    ~QvExtensionSorter();
+
+    void _build();
+    void _processConnections();
+    void _processQHLConnections(Connections const& connections, QvExtension* origin, ConnectionsOfFields const& map);
+    void _addToAdjacencyMap(QvExtension* source, QvExtension* sink, Qv::QvConnectionBase* connection);
+    void _sortExtensionsForTraversal();
+    void _handleGraphCycle();
+    void _removeConnectionsFromMap(Qv::QvConnectionBase* connection);
+
+    std::atomic<bool> m_built{false};
+    std::atomic<std::uint32_t> m_buildNumber{0};
+    std::uint64_t m_nextRegistrationNumber = 0;
+    std::unordered_map<QvExtension*, ExtensionSortingData> m_extensions;
+    Connections m_connections;
+    std::unordered_multimap<Qv::QvConnectionBase*, QvData::FieldBase*> m_connectionFields;
+    std::unordered_multimap<QvData::FieldBase const*, Qv::QvConnectionBase*> m_sinkFieldConnections;
+    std::unordered_multimap<QvData::FieldBase const*, Qv::QvConnectionBase*> m_sourceFieldConnections;
+    std::vector<std::pair<QvExtension*, ExtensionSortingData>> m_registrationList;
+    std::unordered_map<QvExtension*, Extensions> m_predecessors;
+    std::unordered_map<QvExtension*, Extensions> m_successors;
+    std::unordered_map<QvExtension*, int> m_inDegree;
+    std::unordered_map<QvExtension*, int> m_outDegree;
+    Extensions m_roots;
+    Extensions m_ends;
+    Extensions m_queue;
+    Extensions m_order;
+    std::unordered_map<QvExtension*, Connections> m_connectionsByExtension;
+    std::unordered_map<QvExtension*, Connections> m_connectionsFrom;
+    std::unordered_map<QvExtension*, Connections> m_connectionsTo;
+    mutable QvPlatform::Mutex m_graphLock;
+    mutable QvPlatform::Mutex m_listenerLock;
+    Qv::QvArray<Qv::QvSmartPtr<Listener>> m_listeners;
+    std::atomic<bool> m_hasCycle{false};
+};
+
+} // namespace QvSim

@@ -1,0 +1,121 @@
+#pragma once
+
+#include "QvData/Container.h"
+#include "QvData/Field.h"
+#include "QvData/FieldArray.h"
+#include "QvData/Reference.h"
+#include "application/ApplicationContext.h"
+
+#include <cstdint>
+#include <set>
+#include <string>
+
+namespace QvSim {
+
+class QvExtension;
+
+} // namespace QvSim
+
+namespace Qv {
+
+/// The root of an extension's field tree: name, errors, information texts, inputs, outputs and parameters. Here the
+/// extension's life meets its fields: whether observers are called, what waits for the simulation thread, and when the
+/// implementation hears that it is active.
+///
+/// The extension owns it. It belongs to the thread that owns the extension and has no lock.
+class QvInputOutputContainer : public QvData::Container
+{
+public:
+    /// Hears how many output fields of the extension are observed. It unregisters itself before it goes.
+    class OutputObserverListener
+    {
+    public:
+        virtual ~OutputObserverListener();
+        virtual void onOutputObserversCountChanged(QvSim::QvExtension* extension, std::int32_t count) = 0;
+    };
+
+    explicit QvInputOutputContainer(QvSim::QvExtension* owner);
+    ~QvInputOutputContainer() override;
+
+    QvSim::QvExtension* getOwnerExtension() const override;
+    void _notifyChanged(QvData::FieldBase const& source) const override;
+    void _notifyPropertyChangedToParents(QvData::FieldBase const& source) const override;
+    void _notifyLater(QvData::FieldBase const& field) const override;
+
+    void setApplicationModeIsEditing(bool editing);
+
+    QvSim::ApplicationContext const& getApplicationContext() const { return m_applicationContext; }
+
+    /// Moves the extension into an application or out of it.
+    void _setApplicationContext(QvSim::ApplicationContext const& context);
+
+    /// How many simulator modules manage the extension.
+    std::int32_t getManageCount() const { return static_cast<std::int32_t>(m_manageCount); }
+
+    // Both answer the new count; a negative one is the caller's fault and its to report.
+    std::int32_t _incrementManageCount();
+    std::int32_t _decrementManageCount();
+
+    /// Tells the implementation, then catches up on what changed while the extension was ignored.
+    void _activate();
+    void _deactivate();
+
+    void incrementOutputObserversCount();
+    void decrementOutputObserversCount();
+    void registerOutputObserverListener(OutputObserverListener* listener);
+    void unRegisterOutputObserverListener(OutputObserverListener* listener);
+
+    QvData::Field<std::string>& getNameField() { return m_name; }
+
+    QvData::Field<std::string> const& getNameField() const { return m_name; }
+
+    QvData::FieldArray<QvData::Field<std::string>>& getErrors() { return m_errors; }
+
+    QvData::FieldArray<QvData::Field<std::string>> const& getErrors() const { return m_errors; }
+
+    QvData::FieldArray<QvData::Field<std::string>>& getInformations() { return m_informations; }
+
+    QvData::FieldArray<QvData::Field<std::string>> const& getInformations() const { return m_informations; }
+
+    QvData::Container& getInputs() { return m_inputs; }
+
+    QvData::Container const& getInputs() const { return m_inputs; }
+
+    QvData::Container& getOutputs() { return m_outputs; }
+
+    QvData::Container const& getOutputs() const { return m_outputs; }
+
+    QvData::Container& getParameters() { return m_parameters; }
+
+    QvData::Container const& getParameters() const { return m_parameters; }
+
+private:
+    using PendingFields = std::set<QvData::Reference<QvData::FieldBase>>;
+
+    void onNameChanged();
+
+    QvData::Field<std::string> m_name;
+    QvSim::QvExtension* m_owner;
+    std::uint32_t m_manageCount = 0;
+
+public:
+    /// The number of output fields with at least one observer. Changed by the two operations above only.
+    std::int32_t mOutputIsObserved = 0;
+    /// The number of output fields with at least one outgoing connection, kept by the fields themselves.
+    std::int32_t mOutputIsConnected = 0;
+
+private:
+    QvData::FieldArray<QvData::Field<std::string>> m_errors;
+    QvData::FieldArray<QvData::Field<std::string>> m_informations;
+    QvData::Container m_inputs;
+    QvData::Container m_outputs;
+    QvData::Container m_parameters;
+    QvSim::ApplicationContext m_applicationContext;
+    /// What changed while the extension was ignored: their observers are called when it is activated.
+    mutable PendingFields m_pendingActivation;
+    /// New fields whose observers wait until the extension is in an application.
+    mutable PendingFields m_pendingApplication;
+    std::set<OutputObserverListener*> m_outputObserverListeners;
+};
+
+} // namespace Qv

@@ -1,0 +1,105 @@
+#pragma once
+
+#include "Qv/QvArray.h"
+#include "Qv/QvRefCount.h"
+#include "Qv/QvSmartPtr.h"
+#include "Qv/QvWeakPtr.h"
+#include "QvPlatform/Mutex.h"
+#include "objects/QvObject.h"
+
+#include <map>
+
+namespace QvSim {
+
+class ISimulatorModule;
+class QvSimulatorModule;
+
+/// Keeps the content of one application or one seat, and is the only way by which that reaches the simulator modules.
+/// It holds the extensions given to it with everything below them, follows their children, and offers each to every
+/// module. An ignored extension stays in the content but is kept from the modules, with all that is below it.
+///
+/// One thread changes a dispatcher, normally the simulation thread. Modules and listeners are called at once; they must
+/// not change the dispatcher's modules, listeners or top-level extensions meanwhile.
+class QvContentDispatcher : public Qv::QvRefCount, public QvObject::Listener
+{
+public:
+    /// Hears of every extension that is listed, delisted, ignored or offered again.
+    class Listener : public Qv::QvRefCount
+    {
+    public:
+        ~Listener() override = 0;
+
+        virtual void onExtensionAdded(QvExtension* extension);
+        virtual void onExtensionRemoved(QvExtension* extension);
+        virtual void onExtensionIgnored(QvExtension* extension);
+        virtual void onExtensionUnignored(QvExtension* extension);
+    };
+
+    using Modules = Qv::QvArray<Qv::QvSmartPtr<QvSimulatorModule>>;
+
+    QvContentDispatcher();
+    QvContentDispatcher(QvContentDispatcher const&) = delete;
+    QvContentDispatcher& operator=(QvContentDispatcher const&) = delete;
+    ~QvContentDispatcher() override;
+
+    /// Simulator modules are no content: they come in with registerModule.
+    void addExtension(QvExtension* extension);
+    void removeExtension(QvExtension* extension);
+    void removeAllExtensions();
+
+    /// The module is offered the current content, or loses it again.
+    void registerModule(QvSmartInterface<ISimulatorModule> const& module);
+    void unRegisterModule(QvSmartInterface<ISimulatorModule> const& module);
+
+    Modules const& getRegisteredModules() const { return m_modules; }
+
+    /// All that is listed, ignored extensions included. The live list: nobody may change the content meanwhile.
+    Qv::QvArray<QvExtension*> const& getAllExtensions() const;
+
+    Qv::QvArray<QvExtension*> const& getAllContentExtensions() const { return m_contentExtensions; }
+
+    void fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state);
+
+    // Ignores are counted; both answer the new count.
+    unsigned ignoreExtension(QvExtension* extension, bool accumulate) const;
+    unsigned unignoreExtension(QvExtension* extension) const;
+    unsigned getIgnoreCount(QvExtension* extension) const;
+
+    /// The listener hears at once of all that is listed, as if it were just added or removed.
+    void registerListener(Listener* listener) const;
+    void unregisterListener(Listener* listener) const;
+
+    bool _contains(QvExtension* extension) const;
+    bool _contains(QvObject* object) const;
+    void _notifyAdd(QvExtension* extension, bool offerAgain, bool modules, bool content) const;
+    void _notifyRemove(QvExtension* extension, bool ignore, bool modules, bool content) const;
+    void _addExtensionToModules(QvExtension* extension, Modules const& modules) const;
+    void _removeExtensionFromModules(QvExtension* extension, Modules const& modules) const;
+    void _notifyAddExtensionRecursive(QvExtension* extension, Modules const& modules);
+    void _notifyRemoveExtensionRecursive(QvExtension* extension, Modules const& modules);
+    void _onHierarchyChanged(QvObject* object, QvExtension* child, bool added);
+
+    void onExtensionAdded(QvObject* object, QvExtension* extension) override;
+    void onExtensionRemoved(QvObject* object, QvExtension* extension) override;
+
+private:
+    struct Ignore
+    {
+        unsigned count;
+        /// An ignored extension may die: its address may then belong to another, which nobody ignored.
+        Qv::QvWeakPtr<QvExtension> extension;
+    };
+
+    // Those who may only look at the content may still ignore extensions and listen.
+    Modules m_modules;
+    Qv::QvArray<Qv::QvSmartPtr<QvExtension>> m_topLevelExtensions;
+    /// Whether the children of an object are content.
+    mutable std::map<QvObject*, bool> m_objects;
+    mutable Qv::QvArray<QvExtension*> m_allExtensions;
+    mutable QvPlatform::Mutex m_lock;
+    mutable Qv::QvArray<QvExtension*> m_contentExtensions;
+    mutable std::map<QvExtension*, Ignore> m_ignores;
+    mutable Qv::QvArray<Qv::QvSmartPtr<Listener>> m_listeners;
+};
+
+} // namespace QvSim

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "objects/QvContentID.h"
+
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+namespace QvSim {
+
+class QvExtension;
+
+/// The process-wide index of live content: finds the extension behind a content id and tells listeners what happens to
+/// whatever extension holds an id. Extensions enter it when they are constructed and leave it when they are destroyed;
+/// it owns neither extensions nor listeners.
+///
+/// Any thread may call. Listeners are called at once, on the calling thread and with the registry locked for others;
+/// they may call back into it, but must not wait for another thread.
+class QvContentRegistry
+{
+public:
+    /// Hears of the extensions that hold the ids it was added for. It removes every registration of its own before it
+    /// is destroyed.
+    class Listener
+    {
+    public:
+        virtual ~Listener() = 0;
+
+        virtual void onExtensionRegistered(QvExtension* extension);
+        /// The extension carries its new id already.
+        virtual void onExtensionIDChanged(QvExtension* extension, QvContentID const& previousID);
+        /// The extension may be half destroyed: its address tells it apart, and that is all.
+        virtual void onExtensionUnregistered(QvExtension* extension);
+        virtual void onIgnoreChanged(QvExtension* extension, bool ignored);
+        virtual void onExtensionReplaced(QvExtension* replaced, QvExtension* replacing);
+    };
+
+    QvContentRegistry() = delete;
+
+    /// Registers an extension and everything below it. False when another extension holds one of the ids; the holder
+    /// keeps it, the others are registered all the same.
+    static bool registerExtension(QvExtension* extension);
+    /// Takes out an extension and everything below it. An error is logged when it still has an owner.
+    static void unregisterExtension(QvExtension* extension);
+    /// Moves the entry of the previous id to the extension's current id. True when the extension entered under a free
+    /// id.
+    static bool updateExtensionId(QvExtension* extension, QvContentID const& previousID);
+    /// Tells whoever listens to the id of the replaced extension that another one stands in its place. Both stay
+    /// registered as they are.
+    static void replaceExtension(QvExtension* replaced, QvExtension* replacing);
+
+    /// Counts, for an extension and everything below it, who wants it to be treated as absent. Lookups still find it.
+    static void ignoreExtension(QvExtension* extension);
+    static void unignoreExtension(QvExtension* extension);
+    static bool isIgnored(QvExtension* extension);
+
+    static bool isRegistered(QvContentID const& id);
+    /// Null when no extension has the id.
+    static QvExtension* getExtension(QvContentID const& id);
+    /// In no particular order.
+    static std::vector<QvExtension*> getExtensionsFromRawID(std::pair<std::uint64_t, std::uint64_t> const& rawID);
+
+    /// Changes made from inside a notification take effect when it has ended. Null ids are ignored.
+    static void addListener(Listener* listener, QvContentID const& id);
+    static void removeListener(Listener* listener, QvContentID const& id);
+};
+
+} // namespace QvSim

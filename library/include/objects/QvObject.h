@@ -1,0 +1,205 @@
+#pragma once
+
+#include "Qv/QvString.h"
+#include "extensions/QvExtension.h"
+#include "objects/QvContentReference.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+namespace QvSim {
+
+class IObject;
+template <class T>
+class QvSmartInterface;
+
+namespace StringUtils {
+
+class UniqueNamesCollection;
+
+} // namespace StringUtils
+
+/// The extension that holds other extensions. It owns its children, keeps them in a stable order and gives each a name
+/// that no sibling has.
+///
+/// An object is a definition, or an instance: a copy that stays bound to its definition and takes over the changes of
+/// that with sync().
+///
+/// Children change on the simulation thread, between the walks of the modules: at any other moment add() and remove()
+/// hand their work to it. Outside an application the calling thread makes every change at once. Lookups are for the
+/// thread that changes the children.
+class QvObject : public QvExtension
+{
+public:
+    /// Follows the children of objects. It unregisters itself before it is destroyed.
+    class Listener
+    {
+    public:
+        virtual ~Listener();
+        virtual void onExtensionAdded(QvObject* object, QvExtension* extension) = 0;
+        virtual void onExtensionRemoved(QvObject* object, QvExtension* extension) = 0;
+
+        /// The listener also follows every object below, those that come later included.
+        bool recursive = false;
+    };
+
+    /// What a child of an instance keeps through a synchronisation with the definition.
+    struct InstanceDataItem
+    {
+        QvContentReference reference;
+        /// From which the child can be made again.
+        QvFactoryKey key;
+        /// Inside the child; empty for all its fields.
+        std::string fieldPath;
+        std::string name;
+        /// A detached copy of the field. Not owned: _restoreInternalInstanceData deletes it.
+        QvData::FieldBase* data = nullptr;
+    };
+
+    using InstanceData = Qv::QvArray<InstanceDataItem>;
+    using FieldList = std::vector<QvData::FieldBase*>;
+    using Pool = std::vector<Qv::QvSmartPtr<QvExtension>>;
+
+    QvObject();
+    ~QvObject() override;
+
+    using QvExtension::_cloneImplementation;
+    using QvExtension::clone;
+
+    char const* getClassName() const override;
+    QvObject* toObject() override;
+    QvObject const* toObject() const override;
+    void fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state) const override;
+    std::string getAllErrors(bool recursive) const override;
+    bool hasError(bool recursive) const override;
+    bool hasInfo(bool recursive) const override;
+    std::string getAllInfos(bool recursive) const override;
+    Qv::QvSmartPtr<QvExtension> clone() const override;
+    Qv::QvSmartPtr<QvExtension> clone(CloneFilter const& filter) const override;
+    void _setContentID(QvContentID const& id) override;
+    void _copyTo(QvExtension* target, bool copyFields) const override;
+    Qv::QvSmartPtr<QvExtension> _clone(QvContentID const& id, QvObject* owner, bool registerClone, CloneMap& clones,
+        CloneFilter const& filter, bool copyData, bool pathIDs) const override;
+    void _createUnknownImplementation() override;
+
+    /// Never null: an object without implementation gets one that does nothing.
+    IObject* getIObject() const;
+
+    /// False when the extension is refused: it has an owner, or the implementation does not accept it. True also when
+    /// the addition is left to the simulation thread.
+    bool add(QvExtension* extension);
+    bool add(QvSmartInterface<IExtension> const& extension);
+    void remove(QvExtension* extension);
+    void remove(QvSmartInterface<IExtension> const& extension);
+
+    std::size_t getExtensionCount() const { return m_children.size(); }
+
+    /// Null beyond the end.
+    QvExtension* getExtension(std::size_t index) const
+    {
+        return index < m_children.size() ? m_children[index].extension.get() : nullptr;
+    }
+
+    // Recursive searches go through the subtree of one child after the other, each extension before its children.
+    QvExtension* findExtensionByName(std::string const& name, bool recursive) const;
+    /// Compares the uuids of the keys.
+    Qv::QvArray<QvExtension*> findExtensionsByKey(QvFactoryKey const& key, bool recursive) const;
+    template <class T>
+    Qv::QvArray<QvSmartInterface<T>> findExtensionsByType(bool recursive) const;
+
+    // The children that are QHL interfaces. The list is built at every call.
+    std::size_t getQHLInterfaceCount() const;
+    QvExtension* getQHLInterface(std::size_t index) const;
+    Qv::QvArray<QvExtension*> getAllQHLInterfaces() const;
+    QvExtension* findInterface(std::string const& name) const;
+
+    void registerListener(Listener* listener);
+    void unregisterListener(Listener* listener);
+
+    /// Makes an instance of this definition.
+    Qv::QvSmartPtr<QvObject> instantiate() const;
+    Qv::QvSmartPtr<QvObject> instantiate(QvContentID const& id) const;
+    /// Brings this instance up to date with its definition. False when that is not loaded; nothing has changed then.
+    bool sync();
+    /// Binds this instance to another definition and brings it up to date with that.
+    void replaceDefinition(QvObject* definition);
+
+    /// Unset in definitions.
+    QvContentReference const& getDefinition() const { return m_definition; }
+
+    void _setDefinition(QvContentReference const& definition) { m_definition = definition; }
+
+    /// The object file from which the definition came.
+    Qv::QvString<512> const& getDefinitionFileName() const { return m_definitionFileName; }
+
+    void _setDefinitionFileName(Qv::QvString<512> const& fileName) { m_definitionFileName = fileName; }
+
+    /// Marks a field whose value an instance keeps through a synchronisation.
+    static void setInstanceData(QvData::FieldBase const& field);
+    /// The field or a container above it is marked.
+    static bool isInstanceData(QvData::FieldBase const& field);
+
+    InstanceData _getInternalInstanceData() const;
+    void _restoreInternalInstanceData(InstanceData& items);
+    void _createLostExtensionsFromInternalInstanceData(InstanceData& items);
+
+    void _syncChildren(QvObject const* definition, Pool const& pool, CloneMap& clones);
+    static void _syncDataRecursively(QvExtension const* source, QvExtension* target, bool keepInstanceData,
+        CloneMap& clones, FieldList& instanceFields, FieldList& connectedFields);
+    static void _synchronizeImplementations(QvExtension* target, QvExtension const* source, CloneMap& clones);
+
+    Qv::QvSmartPtr<QvObject> _cloneImplementation(CloneFilter const& filter, bool pathIDs) const;
+    /// Gives new ids to the object and everything below it, except inside instances.
+    void _regenerateIDs();
+
+    /// The names of the children. An extension that is renamed asks its owner's collection for the name to use.
+    StringUtils::UniqueNamesCollection& _getChildNames() { return *m_childNames; }
+
+protected:
+    /// Changes of the children have to wait for the simulation thread.
+    bool _isBusy() const;
+    bool _isCompatible(QvExtension* extension);
+    void _addExtension(QvExtension* extension);
+    void _addExtensionToList(QvExtension* extension);
+    void _removeExtension(QvExtension* extension);
+
+private:
+    struct Child
+    {
+        std::uint64_t ordinal;
+        Qv::QvSmartPtr<QvExtension> extension;
+    };
+
+    /// The place of a child, or of a former one, which gets it back when it returns.
+    struct Place
+    {
+        std::uint64_t ordinal;
+        /// Set once the extension is removed: a dead one has no place, and its address may belong to another.
+        Qv::QvWeakPtr<QvExtension> removed;
+    };
+
+    using Children = std::vector<Child>;
+
+    Children::iterator findChild(QvExtension const* extension);
+    std::uint64_t placeOf(QvExtension* extension);
+    void rememberPlace(QvExtension* extension);
+    void removeAllChildren() noexcept;
+
+    /// By ordinal.
+    Children m_children;
+    mutable QvPlatform::Mutex m_childrenLock;
+    std::unique_ptr<StringUtils::UniqueNamesCollection> m_childNames;
+    std::uint64_t m_nextOrdinal = 0;
+    std::unordered_map<QvExtension const*, Place> m_places;
+    std::size_t m_placesBeforeCleanUp = 0;
+    Qv::QvString<512> m_definitionFileName;
+    QvContentReference m_definition;
+    std::vector<Listener*> m_listeners;
+    mutable QvPlatform::Mutex m_listenerLock;
+};
+
+} // namespace QvSim
