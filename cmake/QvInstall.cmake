@@ -1,8 +1,18 @@
 # The libraries with their headers, and the package behind find_package(QvFoundation).
 include(CMakePackageConfigHelpers)
 
+# The headers ask the same of those who include them.
+foreach(target QvMath QvPlatform QvFoundation)
+  target_compile_features(${target} PUBLIC cxx_std_20)
+endforeach()
+
 install(TARGETS QvMath QvPlatform QvFoundation EXPORT QvFoundationTargets
   LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+# Plug-ins lie beside the libraries, where the plug-in manager looks for them.
+get_property(plugins DIRECTORY plugins PROPERTY BUILDSYSTEM_TARGETS)
+if(plugins)
+  install(TARGETS ${plugins} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+endif()
 foreach(folder math platform library)
   install(DIRECTORY ${folder}/include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/QvFoundation)
 endforeach()
