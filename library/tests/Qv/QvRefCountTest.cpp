@@ -1,0 +1,294 @@
+#include "Qv/QvRefCount.h"
+
+#include "Qv/QvSmartPtr.h"
+#include "Qv/QvWeakPtr.h"
+#include "RecordedLog.h"
+
+#include <atomic>
+#include <barrier>
+#include <functional>
+#include <gtest/gtest.h>
+#include <memory>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace {
+
+using Qv::QvSmartPtr;
+using Qv::QvWeakPtr;
+
+class Object : public Qv::QvRefCount
+{
+public:
+    explicit Object(std::string* events = nullptr)
+        : m_events(events)
+    {
+    }
+
+    ~Object() override
+    {
+        if (m_events) {
+            *m_events += "destroyed ";
+        }
+        if (onDestroyed) {
+            onDestroyed(this);
+        }
+    }
+
+    std::int32_t count() const { return _getRefCountData()->getRefCount(); }
+
+    std::function<void(Object*)> onDestroyed;
+
+private:
+    std::string* m_events;
+};
+
+class Derived : public Object
+{
+public:
+    using Object::Object;
+};
+
+TEST(QvSmartPtr, KeepsTheObjectUntilTheLastOneGoes)
+{
+    std::string events;
+    QvSmartPtr<Object> first(new Object(&events));
+    EXPECT_EQ(first->count(), 1);
+    {
+        QvSmartPtr<Object> const second = first;
+        EXPECT_EQ(first->count(), 2);
+        EXPECT_EQ(first, second);
+    }
+    first = first.get();
+    first = *&first;
+    EXPECT_EQ(first->count(), 1);
+
+    QvSmartPtr<Object> const moved = std::move(first);
+    EXPECT_EQ(first, nullptr);
+    EXPECT_EQ(moved->count(), 1);
+    EXPECT_EQ(events, "");
+}
+
+TEST(QvSmartPtr, OwnsTheNewObjectBeforeItReleasesTheOldOne)
+{
+    QvSmartPtr<Object> pointer(new Object);
+    Object* const next = new Derived;
+    std::int32_t countAtDeath = 0;
+    pointer->onDestroyed = [&](Object*) { countAtDeath = next->count(); };
+    pointer = next;
+    EXPECT_EQ(countAtDeath, 1);
+    EXPECT_EQ(pointer->count(), 1);
+
+    QvSmartPtr<Object> other(new Object);
+    Object* const held = other.get();
+    other = std::move(pointer);
+    EXPECT_EQ(other, next);
+    EXPECT_EQ(pointer, held) << "a move exchanges the two pointers";
+}
+
+TEST(QvSmartPtr, IsNullWhenMadeOfADyingObject)
+{
+    QvSmartPtr<Object> pointer(new Object);
+    int deaths = 0;
+    pointer->onDestroyed = [&](Object* object) {
+        ++deaths;
+        QvSmartPtr<Object> const late(object);
+        EXPECT_EQ(late, nullptr);
+        EXPECT_EQ(object->count(), 0);
+        EXPECT_FALSE(QvWeakPtr<Object>(object).valid());
+    };
+    pointer = nullptr;
+    EXPECT_EQ(deaths, 1);
+}
+
+TEST(QvRefCount, CopiesNeitherCountNorObservers)
+{
+    QvSmartPtr<Object> const original(new Object);
+    int calls = 0;
+    QvWeakPtr<Object> observer(original);
+    observer.m_onDeleted = [&](Object*) { ++calls; };
+
+    QvSmartPtr<Object> const other(new Object);
+    {
+        QvSmartPtr<Object> const copy(new Object(*original));
+        EXPECT_EQ(copy->count(), 1);
+        *other = *original;
+        EXPECT_EQ(other->count(), 1);
+    }
+    EXPECT_EQ(calls, 0);
+    EXPECT_TRUE(observer.valid());
+}
+
+TEST(QvRefCount, ReportsTheDeletionOfAnOwnedObject)
+{
+    RecordedLog const log;
+    auto* const free = new Object;
+    delete free;
+    EXPECT_TRUE(log.messages().empty());
+
+    auto* const owned = new Object;
+    owned->ref();
+    owned->ref();
+    delete owned;
+    ASSERT_EQ(log.messages().size(), 2u);
+    EXPECT_EQ(log.messages()[0].text, "QvRefCount: deleting still referenced object (refcount = 2)\n");
+    EXPECT_EQ(log.messages()[1].text, "QvRefCount: memory corruption is possible.\n");
+    EXPECT_EQ(log.messages()[0].level, Qv::eLogDebug);
+}
+
+TEST(QvWeakPtr, LocksTheObjectWhileItLives)
+{
+    QvSmartPtr<Object> owner(new Object);
+    QvWeakPtr<Object> observer(owner);
+    EXPECT_TRUE(observer.valid());
+    EXPECT_EQ(owner->count(), 1);
+    {
+        QvSmartPtr<Object> const locked = observer.lock();
+        EXPECT_EQ(locked, owner);
+        EXPECT_EQ(owner->count(), 2);
+    }
+    owner = nullptr;
+    EXPECT_FALSE(observer.valid());
+    EXPECT_EQ(observer.lock(), nullptr);
+    EXPECT_EQ(observer.get(), nullptr);
+
+    // A pointer that outlives its object is as good as new.
+    owner = new Object;
+    observer = owner;
+    EXPECT_EQ(observer.lock(), owner);
+    observer = nullptr;
+    EXPECT_EQ(observer.lock(), nullptr);
+    EXPECT_EQ(owner->count(), 1);
+}
+
+TEST(QvWeakPtr, TellsEachObserverOnceInOrderBeforeTheObjectGoes)
+{
+    std::string events;
+    QvSmartPtr<Object> owner(new Object(&events));
+    Object* const object = owner.get();
+    auto const record = [&](char const* name) {
+        return [&events, object, name](Object* dying) { events += (dying == object ? name : "wrong object "); };
+    };
+    QvWeakPtr<Object> first(owner);
+    QvWeakPtr<Object> second(owner);
+    QvWeakPtr<Object> third(owner);
+    first.m_onDeleted = record("first ");
+    second.m_onDeleted = record("second ");
+    third.m_onDeleted = record("third ");
+
+    QvWeakPtr<Object> const copy(first);
+    QvWeakPtr<Object> const moved(std::move(second));
+    EXPECT_FALSE(second.valid());
+    EXPECT_FALSE(copy.m_onDeleted);
+    QvWeakPtr<Object> assigned;
+    assigned = std::move(first);
+
+    owner = nullptr;
+    EXPECT_EQ(events, "first second third destroyed ");
+    EXPECT_FALSE(copy.valid());
+}
+
+TEST(QvWeakPtr, LetsACallbackChangeTheObservers)
+{
+    std::string events;
+    QvSmartPtr<Object> owner(new Object(&events));
+    QvSmartPtr<Object> const other(new Object);
+
+    auto self = std::make_unique<QvWeakPtr<Object>>(owner);
+    QvWeakPtr<Object> repointed(owner);
+    std::optional<QvWeakPtr<Object>> removed(owner);
+    QvWeakPtr<Object> relocated(owner);
+    QvWeakPtr<Object> newPlace;
+
+    self->m_onDeleted = [&](Object*) {
+        events += "self ";
+        self.reset();
+        removed.reset();
+        newPlace = std::move(relocated);
+    };
+    repointed.m_onDeleted = [&](Object*) {
+        events += "repointed ";
+        repointed = other;
+    };
+    removed->m_onDeleted = [&](Object*) { events += "removed "; };
+    relocated.m_onDeleted = [&](Object*) { events += "relocated "; };
+
+    owner = nullptr;
+    EXPECT_EQ(events, "self repointed relocated destroyed ");
+    EXPECT_EQ(repointed.lock(), other) << "the new target survives the report of the old one's death";
+    EXPECT_TRUE(repointed.m_onDeleted);
+}
+
+/// Threads that observe one object lock, copy, move and drop their pointers while its owners let go of it.
+TEST(QvWeakPtr, AnswersALiveObjectOrNullWhileOtherThreadsReleaseIt)
+{
+    constexpr int kThreads = 6;
+    constexpr int kRounds = 3000;
+
+    struct Shared : Qv::QvRefCount
+    {
+        explicit Shared(std::atomic<int>& living)
+            : living(living)
+        {
+            ++living;
+        }
+
+        ~Shared() override
+        {
+            value = -1;
+            --living;
+        }
+
+        std::atomic<int>& living;
+        int value = 42;
+    };
+
+    std::atomic<int> living{0};
+    std::atomic<int> wrongValues{0};
+    std::atomic<int> callbacks{0};
+    std::vector<QvSmartPtr<Shared>> owners(kThreads);
+    std::vector<QvWeakPtr<Shared>> observers(kThreads);
+
+    auto const prepareRound = [&]() noexcept {
+        QvSmartPtr<Shared> const object(new Shared(living));
+        for (int index = 0; index < kThreads; ++index) {
+            // Two threads own the object; the others only observe it.
+            owners[index] = index < 2 ? object.get() : nullptr;
+            observers[index] = object;
+            observers[index].m_onDeleted = [&](Shared*) { ++callbacks; };
+        }
+    };
+    prepareRound();
+    std::barrier start(kThreads);
+    std::barrier end(kThreads, prepareRound);
+
+    std::vector<std::thread> threads;
+    for (int index = 0; index < kThreads; ++index) {
+        threads.emplace_back([&, index] {
+            for (int round = 0; round < kRounds; ++round) {
+                start.arrive_and_wait();
+                for (int attempt = 0; attempt < 4; ++attempt) {
+                    if (QvSmartPtr<Shared> const object = observers[index].lock()) {
+                        wrongValues += object->value != 42;
+                    }
+                    QvWeakPtr<Shared> const copy(observers[index]);
+                    wrongValues += copy.lock() && copy.lock()->value != 42;
+                    if (attempt == 1) {
+                        owners[index] = nullptr;
+                    }
+                }
+                end.arrive_and_wait();
+            }
+        });
+    }
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
+    EXPECT_EQ(wrongValues, 0);
+    EXPECT_EQ(living, 1) << "only the object of the round that was not run";
+    EXPECT_EQ(callbacks, kThreads * kRounds);
+}
+
+} // namespace
