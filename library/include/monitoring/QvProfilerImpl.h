@@ -1,0 +1,156 @@
+#pragma once
+
+#include "Qv/QvArray.h"
+#include "Qv/QvID.h"
+#include "Qv/QvSmartPtr.h"
+#include "QvPlatform/Mutex.h"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace QvSim {
+
+class IProfilingDataCollector;
+class QvExtension;
+class QvProfilingSection;
+class QvProfilingSectionInfo;
+class QvProfilingSectionInfoAlternate;
+
+/// The id of the event that switches collectors on other processes.
+std::int32_t getEnableCollectorEventID();
+
+/// The profiler of the process. Threads record sections into data of their own; at the end of a measured frame the
+/// simulation thread takes the finished ones over and shows them to the collectors.
+///
+/// Recording takes no lock but for a finished outermost section, and for the first section after a change of settings.
+/// Setters change settings that the next frame start puts into effect. Where both locks are held, the settings lock is
+/// taken first.
+class QvProfilerImpl
+{
+public:
+    static QvProfilerImpl& instance();
+
+    // Recording, on any thread: all of these act on the calling thread's data and do nothing in a frame that is not
+    // measured.
+
+    /// Null when the section is not recorded.
+    QvProfilingSection* beginSection(
+        QvProfilingSectionInfo const* info, QvProfilingSectionInfoAlternate const* alternate, void* tag);
+    void endCurrentSection();
+    void addValue(std::string_view name, double value);
+    void addTimestamp(std::string_view name);
+    /// The category of sections that have none of their own. 0 is none.
+    std::uint64_t getCurrentCategory() const;
+    void setCurrentCategory(std::uint64_t id);
+
+    // For scopes, which may outlive their section: nothing happens when that use of the section is over.
+    static std::uint64_t _getUse(QvProfilingSection const* section);
+    void _endSection(QvProfilingSection const* section, std::uint64_t use);
+    void _addValue(QvProfilingSection const* section, std::uint64_t use, std::string_view name, double value);
+    void _addTimestamp(QvProfilingSection const* section, std::uint64_t use, std::string_view name);
+
+    bool registerCategory(std::string const& name);
+    bool isRegistered(std::uint64_t id) const;
+    bool isRegistered(std::string const& name) const;
+    /// "Unregistered" for an unknown id.
+    std::string getCategory(std::uint64_t id) const;
+    std::vector<std::string> getRegisteredCategories() const;
+    std::map<std::string, bool> getCategoriesStatuses() const;
+    void enableCategory(bool enable, std::string const& name);
+    void enableAllCategories(bool enable);
+    bool isCategoryEnabled(std::string const& name) const;
+    void enableFiltering(bool enable);
+    bool isFilteringEnabled() const;
+
+    void enableProfiling(bool enable);
+
+    bool isProfilingEnabled() const { return m_sampled.load(std::memory_order_relaxed); }
+
+    void setPeriod(std::uint32_t period);
+    std::uint32_t getPeriod() const;
+    std::uint32_t getCurrentUpdateNumber() const;
+    /// Makes the next frame start look at all settings and at the collectors' inputs.
+    void setDirty();
+
+    QvProfilingSectionInfo* registerSection(
+        std::string const& name, std::string const& category, std::string const& description);
+    QvProfilingSectionInfo* getSectionInfo(std::string const& name, std::string const& category) const;
+    std::set<QvProfilingSectionInfo const*> getSectionsInformation() const;
+    bool registerValueDescription(
+        QvProfilingSectionInfo const* info, std::string const& valueName, std::string const& description);
+    bool registerTimestampDescription(
+        QvProfilingSectionInfo const* info, std::string const& timestampName, std::string const& description);
+    QvProfilingSectionInfoAlternate const* registerAlternateName(
+        QvProfilingSectionInfo const* info, std::string const& name);
+    void unregisterAlternateName(QvProfilingSectionInfo const* info, QvProfilingSectionInfoAlternate const* alternate);
+
+    /// Nothing happens when the extension is no collector.
+    void add(QvExtension* extension);
+    void remove(QvExtension* extension);
+    /// Acts on the other processes as well unless the request came from one.
+    void enableCollector(std::string const& name, bool enable, bool fromRemote);
+    /// For a collector that dies while it is registered.
+    void _forget(IProfilingDataCollector* collector);
+
+    // The frame, on the simulation thread: the first call before any section of the frame, the second after all.
+    void updateProfilingSettings();
+    void notifyDataCollected();
+
+    /// Drops all measurements and settings; categories, sections and collectors stay.
+    void reset();
+
+private:
+    class ProfilingData;
+    class QvProfilerImplListener;
+    struct ActiveSettings;
+    struct Collected;
+    struct ThreadState;
+
+    QvProfilerImpl();
+    ~QvProfilerImpl();
+
+    static ThreadState& threadState();
+    ProfilingData* getThreadData() const;
+    ProfilingData* makeThreadData();
+    ProfilingData* synchronizeThreadData(ThreadState& state, bool make) const;
+
+    QvProfilingSectionInfo* findRegistered(QvProfilingSectionInfo const* info) const;
+    void forEachCollector(std::function<void(IProfilingDataCollector&)> const& function);
+    bool isAnyCollectorEnabled() const;
+    void activateSettings();
+    void notifyCollectors(std::vector<Collected> const& collected);
+
+    /// Guards the thread table and the active settings.
+    mutable QvPlatform::Mutex m_threadLock;
+    mutable std::map<std::uint64_t, Qv::QvSmartPtr<ProfilingData>> m_threads;
+    std::shared_ptr<ActiveSettings const> m_active;
+    /// Counts the times when open sections became worthless, and the resets.
+    std::uint32_t m_recording = 0;
+    std::uint32_t m_resets = 0;
+    /// Changes with anything that the thread lock guards and a recording thread has to notice.
+    std::atomic<std::uint32_t> m_revision{1};
+    std::atomic<bool> m_sampled{false};
+
+    /// Guards everything below.
+    mutable QvPlatform::Mutex m_settingsLock;
+    Qv::QvArray<IProfilingDataCollector*> m_collectors;
+    bool m_collecting = false;
+    std::uint32_t m_period = 1;
+    std::uint32_t m_updateNumber = 0;
+    std::map<std::uint64_t, std::string> m_categories;
+    bool m_pendingFiltering = false;
+    std::map<std::uint64_t, bool> m_pendingStatuses;
+    bool m_dirty = false;
+    bool m_allCategoriesDefault = false;
+    std::map<Qv::QvID, std::unique_ptr<QvProfilingSectionInfo>> m_sections;
+    std::unique_ptr<QvProfilerImplListener> m_listener;
+};
+
+} // namespace QvSim
