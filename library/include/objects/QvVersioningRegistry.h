@@ -1,6 +1,6 @@
 #pragma once
 
-#include "extensions/QvWeakInterface.h"
+#include "extensions/ImplementationAs.h"
 #include "objects/QvVersioningBase.h"
 
 #include <map>
@@ -62,7 +62,7 @@ public:
     template <class T>
     static bool isImplementing(QvExtension* extension)
     {
-        return extension && QvWeakInterface<T>(extension).isValid();
+        return implementationAs<T>(extension) != nullptr;
     }
 
     /// The current versions of the interfaces that the extension implements.
