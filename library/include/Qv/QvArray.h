@@ -195,7 +195,7 @@ public:
         if (found == m_end) {
             return false;
         }
-        truncate(QvArrayCopy(found + 1, m_end, found));
+        erase(found);
         return true;
     }
 
@@ -263,12 +263,13 @@ private:
 
     unsigned long freePlaces() const { return static_cast<unsigned long>(m_capacityEnd - m_end); }
 
-    /// Moves the elements from the position on one place up; the one at the position keeps its value as well.
-    void openGap(T* position)
+    /// Moves the elements from the position on up by count places, at most as many as there are elements. Those left
+    /// behind are there to be assigned to.
+    void openGap(T* position, unsigned long count)
     {
-        std::construct_at(m_end, m_end[-1]);
-        ++m_end;
-        QvArrayCopyBackwardPtrs(position, m_end - 2, m_end - 1);
+        T* const oldEnd = m_end;
+        m_end = relocate(oldEnd - count, oldEnd, oldEnd);
+        std::move_backward(position, oldEnd - count, oldEnd);
     }
 
     void truncate(T* newEnd) noexcept
@@ -356,9 +357,9 @@ T* QvArray<T>::insert(T* position, T const& value)
         return reallocate(
             capacityForOneMore(), position - m_begin, 1, [&](T* start) { std::construct_at(start, value); });
     }
-    T const copy = value;
-    openGap(position);
-    *position = copy;
+    T copy = value;
+    openGap(position, 1);
+    *position = std::move(copy);
     return position;
 }
 
@@ -376,7 +377,9 @@ T* QvArray<T>::insert(T* position, T&& value)
         reserve(capacityForOneMore());
         position = m_begin + index;
     }
-    openGap(position);
+    openGap(position, 1);
+    // Types that exchange their contents when they are moved hand out what stood here.
+    *position = position[1];
     *position = std::move(value);
     return position;
 }
@@ -396,12 +399,11 @@ void QvArray<T>::insert(T* position, unsigned long count, T const& value)
     T* const oldEnd = m_end;
     auto const after = static_cast<unsigned long>(oldEnd - position);
     if (after > count) {
-        m_end = QvArrayInPlaceFill(oldEnd - count, oldEnd, oldEnd);
-        QvArrayCopyBackwardPtrs(position, oldEnd - count, oldEnd);
+        openGap(position, count);
         QvArrayCopyValue(position, count, copy);
     } else {
         m_end = QvArrayInPlaceFill(oldEnd, count - after, copy);
-        m_end = QvArrayInPlaceFill(position, oldEnd, m_end);
+        m_end = relocate(position, oldEnd, m_end);
         QvArrayCopyValue(position, after, copy);
     }
 }
@@ -423,13 +425,12 @@ requires(!std::is_integral_v<It>) void QvArray<T>::insert(T* position, It first,
     T* const oldEnd = m_end;
     auto const after = static_cast<unsigned long>(oldEnd - position);
     if (after > count) {
-        m_end = QvArrayInPlaceFill(oldEnd - count, oldEnd, oldEnd);
-        QvArrayCopyBackwardPtrs(position, oldEnd - count, oldEnd);
+        openGap(position, count);
         QvArrayCopy(first, last, position);
     } else {
         It const middle = std::next(first, after);
         m_end = QvArrayInPlaceFill(middle, last, oldEnd);
-        m_end = QvArrayInPlaceFill(position, oldEnd, m_end);
+        m_end = relocate(position, oldEnd, m_end);
         QvArrayCopy(first, middle, position);
     }
 }
@@ -446,7 +447,7 @@ unsigned long QvArray<T>::eraseAll(T const& value)
     T* kept = firstFound;
     for (T* element = firstFound + 1; element != m_end; ++element) {
         if (!(*element == copy)) {
-            *kept++ = *element;
+            *kept++ = std::move(*element);
         }
     }
     auto const removed = static_cast<unsigned long>(m_end - kept);

@@ -26,8 +26,11 @@ PathCache& pathCache()
 
 std::string pathStep(QvBase const& object)
 {
-    return QvBaseReference::kPathSep + std::string(object.getClassName()) + QvBaseReference::kPathSep +
-           object.getName();
+    std::string step = QvBaseReference::kPathSep;
+    step += object.getClassName();
+    step += QvBaseReference::kPathSep;
+    step += object.getName();
+    return step;
 }
 
 /// Enters what lies below the parent, whose own path is given.
