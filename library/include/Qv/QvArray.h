@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <functional>
 #include <initializer_list>
 #include <iterator>
 #include <limits>
@@ -272,6 +273,11 @@ private:
         std::move_backward(position, oldEnd - count, oldEnd);
     }
 
+    bool isElement(T const* address) const noexcept
+    {
+        return std::less_equal<>()(m_begin, address) && std::less<>()(address, m_end);
+    }
+
     void truncate(T* newEnd) noexcept
     {
         QvArrayDestroy(newEnd, m_end);
@@ -369,7 +375,7 @@ T* QvArray<T>::insert(T* position, T&& value)
     if (position == m_end) {
         return &emplace_back(std::move(value));
     }
-    if (m_begin <= &value && &value < m_end) {
+    if (isElement(&value)) {
         return insert(position, std::as_const(value));
     }
     if (m_end == m_capacityEnd) {
