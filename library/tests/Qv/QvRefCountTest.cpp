@@ -264,17 +264,19 @@ TEST(QvWeakPtr, AnswersALiveObjectOrNullWhileOtherThreadsReleaseIt)
     std::barrier start(kThreads);
     std::barrier end(kThreads, prepareRound);
 
+    auto const look = [&](QvWeakPtr<Shared> const& observer) {
+        if (QvSmartPtr<Shared> const object = observer.lock()) {
+            wrongValues += object->value != 42;
+        }
+    };
     std::vector<std::thread> threads;
     for (int index = 0; index < kThreads; ++index) {
         threads.emplace_back([&, index] {
             for (int round = 0; round < kRounds; ++round) {
                 start.arrive_and_wait();
                 for (int attempt = 0; attempt < 4; ++attempt) {
-                    if (QvSmartPtr<Shared> const object = observers[index].lock()) {
-                        wrongValues += object->value != 42;
-                    }
-                    QvWeakPtr<Shared> const copy(observers[index]);
-                    wrongValues += copy.lock() && copy.lock()->value != 42;
+                    look(observers[index]);
+                    look(QvWeakPtr<Shared>(observers[index]));
                     if (attempt == 1) {
                         owners[index] = nullptr;
                     }
