@@ -97,6 +97,9 @@ public:
     void serialize(Archive& archive, unsigned int version);
 
 protected:
+    /// The first child of that name, looked for at the given index first: like trees keep like orders.
+    FieldBase* findLike(Qv::QvID const& id, std::size_t index) const;
+
     std::vector<FieldBase*> m_children;
 
 private:
@@ -104,9 +107,10 @@ private:
 
     /// For a field under construction, which cannot be a child yet.
     void appendNewField(FieldBase* field);
-    void adopt(FieldBase* field);
-    void detach(iterator position);
-    FieldBase* findChildFromPath(char const* path, std::size_t length) const;
+    /// For a field under destruction: what an observer throws ends here.
+    void removeDyingField(FieldBase* field) noexcept;
+    void adopt(FieldBase* field, iterator position);
+    void detach(FieldBase* field, std::size_t index);
 
     Types::FieldTypeEnum m_fieldType = Types::kUndefined;
     std::uint32_t m_nextInternalIdentifier = 1;

@@ -54,8 +54,14 @@ public:
     void setInterfaceId(Qv::QvID const& interfaceId) { m_interfaceId = interfaceId; }
 
 private:
+    ValuePointer<QvSim::QvExtension>& reference();
+    ValuePointer<QvSim::QvExtension> const& reference() const;
+
     Qv::QvID m_interfaceId = Qv::QvID::INVALID;
 };
+
+template <>
+bool Field<QvSim::QvExtension*>::hasValueOf(Field const& other) const;
 
 extern template class Field<QvSim::QvExtension*>;
 

@@ -127,6 +127,7 @@ private:
     typename Traits::Read callValueFunction() const;
     /// What the value function answers, outside the range as well, or the stored value.
     T currentValue() const;
+    void takeValueOf(Field const& other);
     bool hasValueOf(Field const& other) const;
 
     void boundStoredValue()

@@ -13,6 +13,9 @@ namespace QvData {
 template <class T>
 class _IFieldArray
 {
+protected:
+    /// Called with every element that the array makes.
+    void prepareElement(T&) const {}
 };
 
 /// A variable number of fields of one class, addressed by index. T is a Field<X> or a class derived from Container.
@@ -98,12 +101,17 @@ public:
 
 private:
     T* makeElement(Qv::QvID const& id);
-    void _insertEnd();
+    bool _insertEnd();
+    void deleteElement(T* element);
     void renumberFrom(std::size_t index);
 
     Qv::QvArray<T*> m_items;
     std::unique_ptr<T> m_prototype;
 };
+
+/// See InterfaceFieldArray.h.
+template <class I>
+requires(!std::is_same_v<I, QvSim::QvExtension> && !std::is_same_v<I, Qv::QvMaterial>) class FieldArray<Field<I*>>;
 
 extern template class FieldArray<Container>;
 extern template class FieldArray<Field<int>>;

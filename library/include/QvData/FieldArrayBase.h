@@ -80,16 +80,23 @@ public:
     void serialize(Archive& archive, unsigned int version);
 
 protected:
-    /// The count can become `count` without leaving its range.
-    bool admitsCount(std::size_t count) const;
+    /// The count may change by that much without leaving its range.
+    bool admitsChange(int change) const;
     /// Sets the count field to the number of elements and tells the observers of the new count and of the array.
     void updateCount();
+
     /// Tells connections, parents and observers, past the filter of _notifyChanged().
-    void notifyArrayChanged(FieldBase const& source) const;
-    /// Gives an element the name of its index.
+    void notifyArrayChanged(FieldBase const& source) const { FieldBase::_notifyChanged(source); }
+
+    /// The decimal text of an index.
+    static Qv::QvID indexId(std::size_t index);
+    /// Only the array names and moves its elements: they are deletable during these two operations.
     static void nameByIndex(FieldBase& element, std::size_t index);
-    /// Moves a child, counted among all children, to another place.
+    bool adoptElement(FieldBase& element);
+    /// Moves an element among the children as it was moved among the elements.
     void moveChild(std::size_t from, std::size_t to);
+    /// Takes the values of a container that has a "size" child and children named by index.
+    void copyElements(Container const& source);
     /// Logs an error when a copy of this array has lost or gained children.
     void checkClone(FieldArrayBase const& copy) const;
 
@@ -98,6 +105,9 @@ protected:
     Delegate<ItemEvent> m_itemDelegate;
     /// The element that is being deleted: its notifications stop here.
     FieldBase* m_removing = nullptr;
+
+private:
+    bool takeComponents(FieldBase const& source);
 };
 
 extern template class Delegate<FieldArrayBase::ItemEvent>;

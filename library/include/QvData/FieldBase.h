@@ -29,7 +29,6 @@ class Container;
 class FieldInternal;
 class FieldListener;
 class FieldVisitor;
-class Proxy;
 template <class Arg>
 class Delegate;
 
@@ -170,6 +169,8 @@ public:
 
     void _setDeletable(bool deletable) { setFlag(kDeletable, deletable); }
 
+    bool _isSelfOrBelow(FieldBase const& field) const;
+
     unsigned int _getInternalIdentifier() const { return m_internalIdentifier; }
 
     std::vector<Qv::QvConnectionBase*> const& _getIncomingConnections() const { return m_incomingConnections; }
@@ -185,9 +186,12 @@ public:
     template <class Archive>
     void serialize(Archive& archive, unsigned int version);
 
+protected:
+    /// Pointers to extensions may carry the code of an interface.
+    void _setType(Types::DataTypeEnum type) { m_dataType = type; }
+
 private:
     friend class Container;
-    friend class Proxy;
     friend class VectorBase;
     friend class VectorItemBase;
 
@@ -210,11 +214,15 @@ private:
 
     class Walk;
 
+    void _createFieldInternal() const;
+
     /// Registered observers count, muted or not: a muted one may speak again at any time.
     bool hasObservers() const;
     bool hasConnectedObservers() const;
     void onLastObserverRemoved() const;
-    std::size_t appendPath(std::string& path, std::size_t length) const;
+    void appendPathPrefix(std::string& path, std::size_t following) const;
+    void countConnectedOutput(int change) const;
+    void tellListeners(void (FieldListener::*operation)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection) const;
 
     Qv::QvSmartPtr<RefCheck> m_refCheck;
     Qv::QvID m_id;
@@ -226,7 +234,6 @@ private:
     mutable std::unique_ptr<FieldInternal> m_internal;
     mutable std::unique_ptr<Observers> m_observers;
     mutable std::unique_ptr<Observers> m_propertyObservers;
-    std::vector<Proxy*> m_proxies;
     std::vector<Qv::QvConnectionBase*> m_incomingConnections;
     // Callbacks may change these two lists while they are walked: entries that go become null and are erased after the
     // outermost walk.

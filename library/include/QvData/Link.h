@@ -53,8 +53,11 @@ public:
 
 private:
     void bindCallbacks();
-    void observeExtension(QvSim::QvExtension& extension);
-    void stopObserving();
+    /// The extension, held for as long as it is asked; null also for one that nobody owns yet.
+    Qv::QvSmartPtr<QvSim::QvExtension> liveExtension() const;
+    void observe(QvSim::QvExtension& extension);
+    /// The owner may destroy the link: nothing of it is touched after this call.
+    void tellOwner();
 
     QvSim::QvContentReference m_reference;
     std::string m_fieldPath;

@@ -58,6 +58,13 @@ private:
     bool _removeLink(std::function<bool(Link const&)> const& matches);
     void _clearLinks();
     void _cloneLinks(Proxy const& other);
+    /// Arrays copy links without their callbacks: to be called after each growth.
+    void watchLinks();
+    /// A link that would close a ring of proxies keeps its address but loses its field.
+    void cutRing(Link& link) const;
+    void takeDataTypeOf(FieldBase const& field);
+    /// The value of this proxy passes through the other one.
+    bool reaches(Proxy const& other) const;
 
     Types::DataTypeEnum m_proxyDataType = Types::kUnknownType;
     Qv::QvArray<Link> m_links;

@@ -15,7 +15,7 @@ template <>
 class ValuePointer<QvSim::QvExtension> : public QvSim::QvContentReference
 {
 public:
-    explicit ValuePointer(FieldBase* owner);
+    ValuePointer(FieldBase* owner, QvSim::QvExtension* extension);
     ValuePointer(ValuePointer const&) = delete;
     ~ValuePointer() override;
 

@@ -43,6 +43,7 @@ public:
     Vector& operator=(Vector const& other);
 
     bool copyValue(FieldBase const& source) override;
+    bool initializeFrom(FieldBase const& source) override;
     FieldBase* clone(Container* parent) const override;
     FieldBase* clone(Qv::QvID const& id, Container* parent) const override;
     bool isEqual(FieldBase const& other) const override;

@@ -1,0 +1,398 @@
+#pragma once
+
+#include "QvData/FieldArray.h"
+#include "QvData/TransferValueConverter.h"
+#include "QvPlatform/Log.h"
+
+#include <algorithm>
+#include <limits>
+#include <stdexcept>
+#include <utility>
+
+/// The bodies of FieldArray<T>, for the one source file that instantiates the array of a T.
+namespace QvData {
+
+namespace implementation {
+
+template <class T>
+constexpr Types::DataTypeEnum itemTypeOf()
+{
+    if constexpr (std::derived_from<T, Container>) {
+        return Types::kContainerType;
+    } else {
+        return ValueTraits<typename T::ValueType>::kDataType;
+    }
+}
+
+} // namespace implementation
+
+template <class T>
+FieldArray<T>::FieldArray(Qv::QvID const& id, Container* parent)
+    : FieldArrayBase(id, implementation::itemTypeOf<T>(), parent)
+{
+}
+
+template <class T>
+FieldArray<T>::~FieldArray()
+{
+    FieldArrayBase::_clearObservers();
+    // The elements die in the order of their index, and a dying child is looked for from the back.
+    std::reverse(m_children.begin(), m_children.end());
+    for (T* const element : m_items) {
+        m_removing = element;
+        delete element;
+    }
+    m_removing = nullptr;
+}
+
+template <class T>
+FieldArray<T>& FieldArray<T>::operator=(Container const& source)
+{
+    copyElements(source);
+    return *this;
+}
+
+template <class T>
+FieldArray<T>& FieldArray<T>::operator=(FieldArray const& source)
+{
+    copyElements(source);
+    return *this;
+}
+
+template <class T>
+bool FieldArray<T>::copyValue(FieldBase const& source)
+{
+    if (source.getType() == Types::kContainerType) {
+        copyElements(static_cast<Container const&>(source));
+        return true;
+    }
+    if (TransferValueConverter(source, *this)) {
+        return true;
+    }
+    if (Qv::LogGetLevel() >= Qv::eLogDebug) {
+        Qv::LogDebug(
+            "QvData::FieldArray: unable to copy value from %s to %s.\n", source.getPath().c_str(), getPath().c_str());
+    }
+    return false;
+}
+
+// Access
+
+template <class T>
+std::size_t FieldArray<T>::size() const
+{
+    return m_items.size();
+}
+
+template <class T>
+bool FieldArray<T>::empty() const
+{
+    return m_items.empty();
+}
+
+template <class T>
+T& FieldArray<T>::at(std::size_t index)
+{
+    return *m_items[index];
+}
+
+template <class T>
+T const& FieldArray<T>::at(std::size_t index) const
+{
+    return *m_items[index];
+}
+
+template <class T>
+T& FieldArray<T>::operator[](std::size_t index)
+{
+    return *m_items[index];
+}
+
+template <class T>
+T const& FieldArray<T>::operator[](std::size_t index) const
+{
+    return *m_items[index];
+}
+
+template <class T>
+void FieldArray<T>::reset()
+{
+    for (std::size_t i = 0; i < m_items.size(); ++i) {
+        m_items[i]->reset();
+    }
+}
+
+// Elements that come
+
+template <class T>
+T* FieldArray<T>::makeElement(Qv::QvID const& id)
+{
+    T* const element = m_prototype ? dynamic_cast<T*>(m_prototype->clone(id, this)) : new T(id, this);
+    if (element) {
+        element->_setDeletable(false);
+        this->prepareElement(*element);
+    }
+    return element;
+}
+
+template <class T>
+bool FieldArray<T>::_insertEnd()
+{
+    T* const element = makeElement(indexId(m_items.size()));
+    if (!element) {
+        return false;
+    }
+    m_items.push_back(element);
+    m_itemDelegate({this, kItemAdded, element, m_items.size() - 1});
+    return true;
+}
+
+template <class T>
+bool FieldArray<T>::resize(std::size_t count)
+{
+    if (count > std::numeric_limits<unsigned int>::max() || !m_size.isInRange(static_cast<unsigned int>(count))) {
+        return false;
+    }
+    if (count == m_items.size()) {
+        return true;
+    }
+    bool complete = true;
+    try {
+        m_children.reserve(count + 1);
+        m_items.reserve(count);
+        while (complete && m_items.size() < count) {
+            complete = _insertEnd();
+        }
+        while (m_items.size() > count) {
+            deleteElement(m_items.back());
+            m_items.pop_back();
+            m_itemDelegate({this, kItemRemoved, nullptr, m_items.size()});
+        }
+    } catch (...) {
+        // The count has to agree with the elements that there are.
+        updateCount();
+        throw;
+    }
+    updateCount();
+    return complete;
+}
+
+template <class T>
+T& FieldArray<T>::add()
+{
+    if (!admitsChange(1) || !resize(m_items.size() + 1)) {
+        throw std::out_of_range("Trying to exceed FieldArray range");
+    }
+    return *m_items.back();
+}
+
+template <class T>
+T* FieldArray<T>::insert(std::size_t index)
+{
+    if (index > m_items.size() || !admitsChange(1)) {
+        return nullptr;
+    }
+    static auto const& temporaryId = *new Qv::QvID("tmp");
+    T* const element = makeElement(temporaryId);
+    if (element && give(element, m_items.begin() + index) == m_items.end()) {
+        delete element;
+        return nullptr;
+    }
+    return element;
+}
+
+template <class T>
+T** FieldArray<T>::insert(T** position)
+{
+    auto const index = static_cast<std::size_t>(position - m_items.begin());
+    return insert(index) ? m_items.begin() + index : m_items.end();
+}
+
+template <class T>
+T** FieldArray<T>::give(T* element, T** position)
+{
+    if (!element || position < m_items.begin() || position > m_items.end() || !admitsChange(1)) {
+        return m_items.end();
+    }
+    auto const index = static_cast<std::size_t>(position - m_items.begin());
+    if (!adoptElement(*element)) {
+        return m_items.end();
+    }
+    m_items.insert(m_items.begin() + index, element);
+    renumberFrom(index);
+    moveChild(m_children.size() - 1, index + 1);
+    updateCount();
+    m_itemDelegate({this, kItemAdded, element, index});
+    return m_items.begin() + index;
+}
+
+template <class T>
+bool FieldArray<T>::give(FieldBase* element, std::size_t index)
+{
+    T* const typed = dynamic_cast<T*>(element);
+    return typed && index <= m_items.size() && give(typed, m_items.begin() + index) != m_items.end();
+}
+
+template <class T>
+void FieldArray<T>::renumberFrom(std::size_t index)
+{
+    for (; index < m_items.size(); ++index) {
+        nameByIndex(*m_items[index], index);
+    }
+}
+
+// Elements that go
+
+template <class T>
+void FieldArray<T>::deleteElement(T* element)
+{
+    m_removing = element;
+    delete element;
+    m_removing = nullptr;
+}
+
+template <class T>
+T** FieldArray<T>::erase(T** position)
+{
+    if (position < m_items.begin() || position >= m_items.end() || !admitsChange(-1)) {
+        return m_items.end();
+    }
+    auto const index = static_cast<std::size_t>(position - m_items.begin());
+    deleteElement(*position);
+    m_items.erase(m_items.begin() + index);
+    renumberFrom(index);
+    updateCount();
+    m_itemDelegate({this, kItemRemoved, nullptr, index});
+    return m_items.begin() + index;
+}
+
+template <class T>
+bool FieldArray<T>::remove(std::size_t index)
+{
+    if (index >= m_items.size() || !admitsChange(-1)) {
+        return false;
+    }
+    erase(m_items.begin() + index);
+    return true;
+}
+
+template <class T>
+T* FieldArray<T>::take(std::size_t index)
+{
+    if (index >= m_items.size() || !admitsChange(-1)) {
+        return nullptr;
+    }
+    // An empty place is removed without deleting anything.
+    T* const element = std::exchange(m_items[index], nullptr);
+    remove(index);
+    element->_setDeletable(true);
+    element->setParent(nullptr);
+    return element;
+}
+
+template <class T>
+void FieldArray<T>::clear()
+{
+    // Setting the count resizes the array, to the least that the range of the count allows.
+    if (m_size.getValue() != 0) {
+        m_size = 0u;
+    }
+}
+
+// Order
+
+template <class T>
+T** FieldArray<T>::move(T** from, T** to)
+{
+    if (from == to) {
+        return from;
+    }
+    if (from < m_items.begin() || from >= m_items.end() || to < m_items.begin() || to > m_items.end()) {
+        return m_items.end();
+    }
+    auto const oldIndex = static_cast<std::size_t>(from - m_items.begin());
+    auto const newIndex = static_cast<std::size_t>(to - m_items.begin()) - (from < to ? 1 : 0);
+    T* const element = *from;
+    moveChild(oldIndex + 1, newIndex + 1);
+    if (from < to) {
+        std::rotate(from, from + 1, to);
+        for (std::size_t i = oldIndex; i <= newIndex; ++i) {
+            nameByIndex(*m_items[i], i);
+        }
+    } else {
+        std::rotate(to, from, from + 1);
+        for (std::size_t i = oldIndex; i > newIndex; --i) {
+            nameByIndex(*m_items[i], i);
+        }
+        nameByIndex(*element, newIndex);
+    }
+    notifyArrayChanged(*this);
+    m_itemDelegate({this, kItemMoved, element, oldIndex});
+    return m_items.begin() + newIndex;
+}
+
+template <class T>
+bool FieldArray<T>::move(std::size_t from, std::size_t to)
+{
+    if (from == to) {
+        return true;
+    }
+    if (from >= m_items.size() || to >= m_items.size()) {
+        return false;
+    }
+    return move(m_items.begin() + from, m_items.begin() + to + (from < to ? 1 : 0)) != m_items.end();
+}
+
+// Copies
+
+template <class T>
+FieldBase* FieldArray<T>::clone(Container* parent) const
+{
+    return clone(getID(), parent);
+}
+
+template <class T>
+FieldBase* FieldArray<T>::clone(Qv::QvID const& id, Container* parent) const
+{
+    if (parent && parent->_isSelfOrBelow(*this)) {
+        return nullptr;
+    }
+    auto copy = std::make_unique<FieldArray>(id, parent);
+    copy->_cloneFrom(*this);
+    copy->m_itemType = m_itemType;
+    static_cast<_IFieldArray<T>&>(*copy) = *this;
+    if (m_prototype) {
+        copy->m_prototype.reset(dynamic_cast<T*>(m_prototype->clone(nullptr)));
+    }
+    copy->resize(size());
+    copyFieldsTo(copy.get());
+    _copyFieldInternalsTo(*copy, true);
+    checkClone(*copy);
+    return copy.release();
+}
+
+template <class T>
+FieldArrayBase* FieldArray<T>::_cloneForSerialization(Qv::QvID const& id, Container* parent) const
+{
+    if constexpr (!std::derived_from<T, Container>) {
+        return static_cast<FieldArray*>(clone(id, parent));
+    } else {
+        if (parent && parent->_isSelfOrBelow(*this)) {
+            return nullptr;
+        }
+        auto copy = std::make_unique<FieldArray<Container>>(id, parent);
+        copy->_cloneFrom(*this);
+        if (m_prototype) {
+            copy->setPrototype(std::unique_ptr<Container>(static_cast<Container*>(m_prototype->clone(nullptr))));
+        }
+        copy->resize(size());
+        for (std::size_t i = 0; i < size(); ++i) {
+            m_items[i]->copyFieldsTo(&copy->at(i));
+        }
+        _copyFieldInternalsTo(*copy, true);
+        checkClone(*copy);
+        return copy.release();
+    }
+}
+
+} // namespace QvData

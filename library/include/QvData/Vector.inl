@@ -1,0 +1,168 @@
+#pragma once
+
+#include "QvData/Container.h"
+#include "QvData/TransferValueConverter.h"
+#include "QvData/Vector.h"
+#include "QvPlatform/Log.h"
+
+#include <algorithm>
+#include <memory>
+
+/// The bodies of Vector<T>, for the one source file that instantiates the vector of a T.
+namespace QvData {
+
+template <class T>
+Vector<T>::Vector()
+    : m_item(this)
+{
+}
+
+template <class T>
+Vector<T>::Vector(Qv::QvID const& id, Container* parent)
+    : VectorBase(id, parent)
+    , m_item(this)
+{
+}
+
+template <class T>
+Vector<T>::~Vector() = default;
+
+template <class T>
+Vector<T>& Vector<T>::operator=(Vector const& other)
+{
+    if (this != &other) {
+        setElements(other.m_elements);
+    }
+    return *this;
+}
+
+template <class T>
+void Vector<T>::setElements(Qv::QvArray<T> const& elements)
+{
+    m_elements = elements;
+    _disableTracking();
+    _notifyChanged(*this);
+}
+
+template <class T>
+void Vector<T>::resize(std::size_t count)
+{
+    if (count != size()) {
+        m_elements.resize(count, ValueTraits<T>::defaultValue());
+        _disableTracking();
+        _notifyChanged(*this);
+    }
+}
+
+template <class T>
+void Vector<T>::reset()
+{
+    resize(0);
+}
+
+template <class T>
+Types::DataTypeEnum Vector<T>::getDataType() const
+{
+    return ValueTraits<T>::kDataType;
+}
+
+template <class T>
+void* Vector<T>::getRawMemory()
+{
+    return m_elements.begin();
+}
+
+template <class T>
+std::size_t Vector<T>::getRawMemorySize() const
+{
+    return size() * sizeof(T);
+}
+
+template <class T>
+void Vector<T>::setValue(std::size_t index, T const& value)
+{
+    if (!ValueTraits<T>::isEqual(m_elements[index], value)) {
+        m_elements[index] = value;
+        _addChange(index, index + 1);
+        notifyElementChanged(index);
+    }
+}
+
+template <class T>
+void Vector<T>::notifyElementChanged(std::size_t index)
+{
+    m_item.m_vector = this;
+    m_item.m_index = index;
+    m_item._setParentLink(getParent());
+    _notifyChanged(m_item);
+}
+
+template <class T>
+bool Vector<T>::copyValue(FieldBase const& source)
+{
+    if (source.getType() == Types::kVectorType) {
+        if (auto const* const vector = dynamic_cast<Vector const*>(&source)) {
+            *this = *vector;
+            return true;
+        }
+    } else if (source.getType() == Types::kVectorItemType) {
+        auto const* const item = dynamic_cast<VectorItem const*>(&source);
+        if (item && item->m_index < size() && item->m_index < item->m_vector->size()) {
+            setValue(item->m_index, item->m_vector->m_elements[item->m_index]);
+            return true;
+        }
+    } else if (source.getType() == Types::kProxyType) {
+        return TransferValueConverter(source, *this);
+    }
+    if (Qv::LogGetLevel() >= Qv::eLogDebug) {
+        Qv::LogDebug(
+            "QvData::Vector: unable to copy value from %s to %s.\n", source.getPath().c_str(), getPath().c_str());
+    }
+    return false;
+}
+
+template <class T>
+bool Vector<T>::initializeFrom(FieldBase const& source)
+{
+    // Object files in JSON do not tell vectors of other integers from vectors of int.
+    if constexpr (std::is_integral_v<T> && !std::is_same_v<T, int> && !std::is_same_v<T, bool>) {
+        if (auto const* const integers = dynamic_cast<Vector<int> const*>(&source)) {
+            Qv::QvArray<T> elements;
+            elements.reserve(integers->size());
+            for (int const element : integers->getElements()) {
+                elements.push_back(static_cast<T>(element));
+            }
+            setElements(elements);
+            return true;
+        }
+    }
+    return VectorBase::initializeFrom(source);
+}
+
+template <class T>
+bool Vector<T>::isEqual(FieldBase const& other) const
+{
+    if (other.getType() == Types::kProxyType) {
+        return other.isEqual(*this);
+    }
+    auto const* const vector = dynamic_cast<Vector const*>(&other);
+    return vector && std::equal(m_elements.begin(), m_elements.end(), vector->m_elements.begin(),
+                         vector->m_elements.end(), ValueTraits<T>::isEqual);
+}
+
+template <class T>
+FieldBase* Vector<T>::clone(Container* parent) const
+{
+    return clone(getID(), parent);
+}
+
+template <class T>
+FieldBase* Vector<T>::clone(Qv::QvID const& id, Container* parent) const
+{
+    auto copy = std::make_unique<Vector>(id, parent);
+    copy->_cloneFrom(*this);
+    *copy = *this;
+    return copy.release();
+}
+
+} // namespace QvData

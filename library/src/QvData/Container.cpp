@@ -1,0 +1,568 @@
+#include "QvData/Container.h"
+
+#include "OwnerExtension.h"
+#include "QvData/FieldArray.inl"
+#include "QvData/FieldInternal.h"
+#include "QvData/FieldProducers.h"
+#include "QvData/FieldVisitor.h"
+#include "QvData/TransferValueConverter.h"
+#include "QvPlatform/Log.h"
+#include "QvPlatform/UniqueNamesCollection.h"
+
+#include <algorithm>
+#include <cstring>
+#include <exception>
+#include <memory>
+
+namespace QvData {
+
+namespace {
+
+Container const* asContainer(FieldBase const& field)
+{
+    return field.getType() == Types::kContainerType ? static_cast<Container const*>(&field) : nullptr;
+}
+
+Container* asContainer(FieldBase& field)
+{
+    return field.getType() == Types::kContainerType ? static_cast<Container*>(&field) : nullptr;
+}
+
+/// Follows the names along the path. A name may hold dots itself, so that several children can fit its beginning.
+FieldBase* findBelow(std::vector<FieldBase*> const& children, char const* path)
+{
+    for (FieldBase* const child : children) {
+        char const* const name = child->getID().str();
+        std::size_t const length = std::strlen(name);
+        if (std::strncmp(path, name, length) != 0) {
+            continue;
+        }
+        if (path[length] == '\0') {
+            return child;
+        }
+        if (path[length] == '.') {
+            if (FieldBase* const found = findBelow(child->getChildren(), path + length + 1)) {
+                return found;
+            }
+        }
+    }
+    return nullptr;
+}
+
+} // namespace
+
+Container::Container()
+    : FieldBase(Types::kContainerType)
+{
+}
+
+Container::Container(Qv::QvID const& id, Container* parent)
+    : Container(id, parent, Types::kUndefined)
+{
+}
+
+Container::Container(Qv::QvID const& id, Container* parent, Types::FieldTypeEnum type)
+    : FieldBase(id, Types::kContainerType, parent)
+    , m_fieldType(type)
+{
+}
+
+Container::~Container()
+{
+    Container::_clearObservers();
+    while (!m_children.empty()) {
+        FieldBase* const child = m_children.back();
+        std::unique_ptr<FieldBase> const owned(child->isDeletable() ? child : nullptr);
+        removeDyingField(child);
+    }
+}
+
+Container& Container::operator=(Container const& other)
+{
+    if (this != &other) {
+        for (std::size_t i = 0; i < m_children.size(); ++i) {
+            if (FieldBase const* const source = other.findLike(m_children[i]->getID(), i)) {
+                m_children[i]->copyValue(*source);
+            }
+        }
+    }
+    return *this;
+}
+
+// Access
+
+std::vector<FieldBase*> const& Container::getChildren() const
+{
+    return m_children;
+}
+
+Types::FieldTypeEnum Container::getFieldType() const
+{
+    return m_fieldType == Types::kUndefined ? FieldBase::getFieldType() : m_fieldType;
+}
+
+std::size_t Container::size() const
+{
+    return m_children.size();
+}
+
+bool Container::empty() const
+{
+    return m_children.empty();
+}
+
+FieldBase& Container::at(std::size_t index)
+{
+    return index < m_children.size() ? *m_children[index] : getInvalidField();
+}
+
+FieldBase const& Container::at(std::size_t index) const
+{
+    return index < m_children.size() ? *m_children[index] : getInvalidField();
+}
+
+FieldBase& Container::operator[](std::size_t index)
+{
+    return at(index);
+}
+
+FieldBase const& Container::operator[](std::size_t index) const
+{
+    return at(index);
+}
+
+Container::const_iterator Container::findField(Qv::QvID const& id) const
+{
+    return std::find_if(
+        m_children.begin(), m_children.end(), [&](FieldBase const* child) { return child->getID() == id; });
+}
+
+Container::iterator Container::_findField(Qv::QvID const& id)
+{
+    return m_children.begin() + (findField(id) - m_children.cbegin());
+}
+
+Container::iterator Container::find(Qv::QvID const& id)
+{
+    return _findField(id);
+}
+
+Container::const_iterator Container::find(Qv::QvID const& id) const
+{
+    return findField(id);
+}
+
+FieldBase const& Container::operator[](Qv::QvID const& id) const
+{
+    auto const found = findField(id);
+    return found != m_children.end() ? **found : getInvalidField();
+}
+
+FieldBase& Container::operator[](Qv::QvID const& id)
+{
+    auto const found = findField(id);
+    return found != m_children.end() ? **found : getInvalidField();
+}
+
+FieldBase* Container::findLike(Qv::QvID const& id, std::size_t index) const
+{
+    if (index < m_children.size() && m_children[index]->getID() == id) {
+        return m_children[index];
+    }
+    auto const found = findField(id);
+    return found != m_children.end() ? *found : nullptr;
+}
+
+FieldBase* Container::findFieldFromPath(std::string const& path)
+{
+    if (path.empty()) {
+        return nullptr;
+    }
+    std::string prefix;
+    if (getParent() || !getOwnerExtension()) {
+        prefix = getPath() + ".";
+    }
+    return path.compare(0, prefix.size(), prefix) == 0 ? findBelow(m_children, path.c_str() + prefix.size()) : nullptr;
+}
+
+FieldBase* Container::getFieldByInternalIdentifier(unsigned int identifier) const
+{
+    auto const found = std::find_if(m_children.begin(), m_children.end(),
+        [&](FieldBase const* child) { return child->m_internalIdentifier == identifier; });
+    return found != m_children.end() ? *found : nullptr;
+}
+
+Qv::QvID Container::getUniqueFieldId(Qv::QvID const& wanted) const
+{
+    if (findField(wanted) == m_children.end()) {
+        return wanted;
+    }
+    QvSim::StringUtils::UniqueNamesCollection names(1);
+    for (FieldBase const* const child : m_children) {
+        names.add(child->getID().str());
+    }
+    return Qv::QvID(names.add(wanted.str()).c_str());
+}
+
+// Children that come
+
+void Container::_validateInternalIdentifier(FieldBase* field)
+{
+    std::uint32_t& identifier = field->m_internalIdentifier;
+    if (identifier >= m_nextInternalIdentifier) {
+        m_nextInternalIdentifier = identifier + 1;
+        return;
+    }
+    bool const isTaken = identifier == 0 || std::any_of(m_children.begin(), m_children.end(), [&](FieldBase* child) {
+        return child != field && child->m_internalIdentifier == identifier;
+    });
+    if (isTaken) {
+        identifier = m_nextInternalIdentifier++;
+    }
+}
+
+void Container::adopt(FieldBase* field, iterator position)
+{
+    _validateInternalIdentifier(field);
+    m_children.insert(position, field);
+    field->m_parent = this;
+    field->_setApplicationModeIsEditing(hasAny(kApplicationModeIsEditing));
+    field->_setOwnerIsActive(hasAny(kOwnerIsActive));
+    field->_setParentHasObservers(hasAny(kParentHasObservers) || hasObservers());
+    field->_setParentHasConnections(hasAny(kParentHasConnections) || _hasOutgoingConnections());
+
+    if (field->getFieldType() == Types::kOutput) {
+        if (QvSim::QvExtension* const owner = getOwnerExtension()) {
+            if (field->_hasOutgoingConnections()) {
+                OwnerExtension::countConnectedOutput(*owner, 1);
+            }
+            if (field->hasConnectedObservers()) {
+                OwnerExtension::incrementObservedOutputs(*owner);
+            }
+        }
+    }
+    if (hasAny(kParentHasObservers) || hasConnectedObservers()) {
+        _notifyLater(*this);
+    }
+}
+
+void Container::appendNewField(FieldBase* field)
+{
+    try {
+        adopt(field, m_children.end());
+    } catch (...) {
+        // The field's constructor fails: its destructor will not take it out.
+        std::erase(m_children, field);
+        throw;
+    }
+}
+
+bool Container::_addField(FieldBase* field)
+{
+    if (!field || std::find(m_children.begin(), m_children.end(), field) != m_children.end()) {
+        return false;
+    }
+    if (field->m_parent) {
+        field->m_parent->_removeField(field);
+    }
+    adopt(field, m_children.end());
+    return true;
+}
+
+Container::iterator Container::_addField(FieldBase* field, iterator position)
+{
+    auto const index = position - m_children.begin();
+    if (field->m_parent && field->m_parent != this) {
+        field->m_parent->_removeField(field);
+    }
+    adopt(field, position);
+    return m_children.begin() + index;
+}
+
+FieldBase* Container::addField(Qv::QvID const& id, Types::DataTypeEnum const& type)
+{
+    return Types::produce(type, id, this);
+}
+
+FieldBase* Container::addExtensionField(Qv::QvID const& id, Qv::QvID const& interfaceId)
+{
+    return Types::produceExtensionField(id, interfaceId, this);
+}
+
+Container::iterator Container::insert(iterator position, Qv::QvID const& id, Types::DataTypeEnum const& type)
+{
+    FieldBase* const field = Types::produce(type, id, nullptr);
+    return field ? _addField(field, position) : m_children.end();
+}
+
+Container::iterator Container::insert(iterator position, Qv::QvID const& id, std::type_info const& type)
+{
+    FieldBase* const field = Types::produce(type, id, nullptr);
+    return field ? _addField(field, position) : m_children.end();
+}
+
+Container::iterator Container::insertExtensionField(iterator position, Qv::QvID const& id, Qv::QvID const& interfaceId)
+{
+    FieldBase* const field = Types::produceExtensionField(id, interfaceId, nullptr);
+    return field ? _addField(field, position) : m_children.end();
+}
+
+Container::iterator Container::moveField(iterator position, Qv::QvID const& id)
+{
+    auto const from = _findField(id);
+    if (from == m_children.end()) {
+        return from;
+    }
+    auto const to = position == m_children.end() ? position - 1 : position;
+    if (from < to) {
+        std::rotate(from, from + 1, to + 1);
+    } else {
+        std::rotate(to, from, from + 1);
+    }
+    return to;
+}
+
+// Children that go
+
+void Container::detach(FieldBase* field, std::size_t index)
+{
+    if (field->isDeletable()) {
+        OwnerExtension::destroyConnections(*field);
+    }
+    if (field->getFieldType() == Types::kOutput) {
+        if (QvSim::QvExtension* const owner = getOwnerExtension()) {
+            bool const isConnected = field->_hasOutgoingConnections();
+            bool const isObserved = field->hasConnectedObservers();
+            if (isConnected) {
+                OwnerExtension::countConnectedOutput(*owner, -1);
+            }
+            if (isObserved) {
+                OwnerExtension::decrementObservedOutputs(*owner);
+            }
+            if (isConnected || isObserved) {
+                OwnerExtension::traceNegativeCounts(*owner, *field);
+            }
+        }
+    }
+
+    // What reacted to the end of a connection may have changed the order.
+    if (index < m_children.size() && m_children[index] == field) {
+        m_children.erase(m_children.begin() + static_cast<std::ptrdiff_t>(index));
+    } else {
+        std::erase(m_children, field);
+    }
+    field->m_parent = nullptr;
+    field->_setApplicationModeIsEditing(true);
+    field->_setOwnerIsActive(false);
+    field->_setParentHasObservers(false);
+    field->_setParentHasConnections(false);
+}
+
+void Container::_removeField(FieldBase* field)
+{
+    // From the back: containers are cleared and arrays are shrunk from there.
+    auto const found = std::find(m_children.rbegin(), m_children.rend(), field);
+    if (found == m_children.rend()) {
+        Qv::LogDebug(
+            "Container::removeField: Field %s doesn't exist in container %s \r\n", field->getID().str(), getID().str());
+        return;
+    }
+    detach(field, static_cast<std::size_t>(m_children.rend() - found - 1));
+    _notifyChanged(*this);
+}
+
+void Container::_removeField(iterator position)
+{
+    if (position == m_children.end()) {
+        return;
+    }
+    FieldBase* const field = *position;
+    detach(field, static_cast<std::size_t>(position - m_children.begin()));
+    if (field->isDeletable()) {
+        delete field;
+    }
+    _notifyChanged(*this);
+}
+
+void Container::removeDyingField(FieldBase* field) noexcept
+{
+    try {
+        _removeField(field);
+    } catch (std::exception const& error) {
+        Qv::LogErrorNoThrow("Container: error while field %s was removed from %s: %s\n", field->getID().str(),
+            getID().str(), error.what());
+        std::erase(m_children, field);
+        field->m_parent = nullptr;
+    }
+}
+
+bool Container::removeField(Qv::QvID const& id)
+{
+    auto const position = _findField(id);
+    if (position == m_children.end()) {
+        return false;
+    }
+    _removeField(position);
+    return true;
+}
+
+Container::iterator Container::erase(iterator position)
+{
+    auto const index = position - m_children.begin();
+    _removeField(position);
+    return m_children.begin() + std::min<std::ptrdiff_t>(index, std::ssize(m_children));
+}
+
+void Container::clear()
+{
+    while (!m_children.empty()) {
+        FieldBase* const child = m_children.back();
+        std::unique_ptr<FieldBase> const owned(child->isDeletable() ? child : nullptr);
+        if (child->m_parent != this) {
+            Qv::LogDebug("QvData::~Container(): Removing the field \"%s\" having parent \"%s\" which is not me \"%s\". "
+                         "This should not happen and may cause memory leak or undefined behavior.\n",
+                child->getPath().c_str(), child->m_parent ? child->m_parent->getPath().c_str() : "None",
+                getPath().c_str());
+        }
+        _removeField(child);
+    }
+}
+
+// Values
+
+bool Container::copyValue(FieldBase const& source)
+{
+    if (source.getType() == Types::kProxyType) {
+        return TransferValueConverter(source, *this);
+    }
+    if (Container const* const container = asContainer(source)) {
+        *this = *container;
+        return true;
+    }
+    if (Qv::LogGetLevel() >= Qv::eLogDebug) {
+        Qv::LogDebug("Container: unable to copy value from %s to %s.\n", source.getPath().c_str(), getPath().c_str());
+    }
+    return false;
+}
+
+bool Container::initializeFrom(FieldBase const& source)
+{
+    Container const* const container = asContainer(source);
+    if (!container) {
+        return false;
+    }
+    FieldInternal::copyFieldInternals(&source, this, false);
+    for (std::size_t i = 0; i < m_children.size(); ++i) {
+        if (FieldBase const* const child = container->findLike(m_children[i]->getID(), i)) {
+            m_children[i]->initializeFrom(*child);
+        }
+    }
+    return true;
+}
+
+void Container::copyFieldsTo(Container* target) const
+{
+    if (target == this) {
+        return;
+    }
+    for (std::size_t i = 0; i < m_children.size(); ++i) {
+        FieldBase const& child = *m_children[i];
+        FieldBase* const existing = target->findLike(child.getID(), i);
+        if (!existing) {
+            child.clone(target);
+            continue;
+        }
+        Container const* const from = asContainer(child);
+        Container* const to = asContainer(*existing);
+        if (from && to) {
+            from->copyFieldsTo(to);
+        } else {
+            existing->copyValue(child);
+        }
+    }
+}
+
+bool Container::isEqual(FieldBase const& other) const
+{
+    if (other.getType() == Types::kProxyType) {
+        return other.isEqual(*this);
+    }
+    Container const* const container = asContainer(other);
+    if (!container || container->m_children.size() != m_children.size()) {
+        return false;
+    }
+    for (std::size_t i = 0; i < m_children.size(); ++i) {
+        FieldBase const* const counterpart = container->findLike(m_children[i]->getID(), i);
+        if (!counterpart || !m_children[i]->isEqual(*counterpart)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+FieldBase* Container::clone(Container* parent) const
+{
+    return clone(getID(), parent);
+}
+
+FieldBase* Container::clone(Qv::QvID const& id, Container* parent) const
+{
+    // A copy inside its own source would be copied without end.
+    if (parent && parent->_isSelfOrBelow(*this)) {
+        return nullptr;
+    }
+    auto copy = std::make_unique<Container>(id, parent);
+    copy->_cloneFrom(*this);
+    for (FieldBase const* const child : m_children) {
+        child->clone(copy.get());
+    }
+    return copy.release();
+}
+
+void Container::reset()
+{
+    for (std::size_t i = 0; i < m_children.size(); ++i) {
+        m_children[i]->reset();
+    }
+}
+
+void Container::accept(FieldVisitor& visitor)
+{
+    visitor.visit(*this);
+    visitor.beginChildren(*this);
+    for (std::size_t i = 0; i < m_children.size(); ++i) {
+        m_children[i]->accept(visitor);
+    }
+    visitor.endChildren(*this);
+}
+
+// Observers
+
+void Container::refreshObservers() const
+{
+    _notifyChanged(*this);
+}
+
+void Container::_notifyLater(FieldBase const& field) const
+{
+    if (Container const* const parent = getParent()) {
+        parent->_notifyLater(field);
+    }
+}
+
+void Container::_clearObservers()
+{
+    FieldBase::_clearObservers();
+    for (FieldBase* const child : m_children) {
+        child->_clearObservers();
+    }
+}
+
+void Container::_setAlwaysCallObservers(FieldBase& field, bool on)
+{
+    field.setFlag(kAlwaysCallObservers, on);
+}
+
+template class FieldArray<Container>;
+
+} // namespace QvData

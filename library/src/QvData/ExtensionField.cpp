@@ -1,0 +1,83 @@
+#include "QvData/ExtensionField.h"
+
+#include "QvData/ExtensionFieldArray.h"
+#include "QvData/Field.inl"
+#include "QvData/FieldArray.inl"
+#include "QvData/FieldProducers.h"
+#include "extensions/QvExtension.h"
+
+namespace QvData {
+
+using ExtensionTraits = ValueTraits<QvSim::QvExtension*>;
+
+bool ExtensionTraits::isEqual(QvSim::QvExtension* left, QvSim::QvExtension* right)
+{
+    return left == right || (left && right && left->getContentID() == right->getContentID());
+}
+
+ExtensionTraits::Stored ExtensionTraits::make(FieldBase& owner, QvSim::QvExtension* value)
+{
+    return Stored(&owner, value);
+}
+
+QvSim::QvExtension* ExtensionTraits::read(Stored const& stored)
+{
+    return stored.getTarget();
+}
+
+bool ExtensionTraits::holds(Stored const& stored, QvSim::QvExtension* value)
+{
+    return stored.getTarget() == value || (value && value->getContentID() == stored.getContentID());
+}
+
+void _IField<QvSim::QvExtension*>::_clone(_IField const& other)
+{
+    m_interfaceId = other.m_interfaceId;
+    enableStrongReference(other.isStrongReference());
+}
+
+ExtensionTraits::Stored& _IField<QvSim::QvExtension*>::reference()
+{
+    return static_cast<Field<QvSim::QvExtension*>*>(this)->m_value;
+}
+
+ExtensionTraits::Stored const& _IField<QvSim::QvExtension*>::reference() const
+{
+    return static_cast<Field<QvSim::QvExtension*> const*>(this)->m_value;
+}
+
+QvSim::QvContentID const& _IField<QvSim::QvExtension*>::getContentId() const
+{
+    return reference().getContentID();
+}
+
+void _IField<QvSim::QvExtension*>::enableStrongReference(bool strong)
+{
+    reference().enableStrongReference(strong);
+}
+
+bool _IField<QvSim::QvExtension*>::isStrongReference() const
+{
+    return reference().isStrongReference();
+}
+
+bool _IField<QvSim::QvExtension*>::isInterfaceType() const
+{
+    QvSim::QvExtension* const extension = reference().getTarget();
+    return extension && Types::extensionIsInterfaceFieldType(extension, m_interfaceId);
+}
+
+/// By content id, so that pointers at the same missing extension are equal.
+template <>
+bool Field<QvSim::QvExtension*>::hasValueOf(Field const& other) const
+{
+    if (m_valueFunction || other.m_valueFunction) {
+        return ExtensionTraits::isEqual(currentValue(), other.currentValue());
+    }
+    return getContentId() == other.getContentId();
+}
+
+template class Field<QvSim::QvExtension*>;
+template class FieldArray<Field<QvSim::QvExtension*>>;
+
+} // namespace QvData

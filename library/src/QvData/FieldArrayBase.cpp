@@ -1,0 +1,198 @@
+#include "QvData/FieldArrayBase.h"
+
+#include "OwnerExtension.h"
+#include "Qv/QvEnumTable.h"
+#include "QvData/FieldInternal.h"
+#include "QvData/FieldVisitor.h"
+#include "QvPlatform/Log.h"
+
+#include <algorithm>
+#include <deque>
+#include <limits>
+#include <mutex>
+#include <set>
+#include <typeinfo>
+
+namespace QvData {
+
+FieldArrayBase::FieldArrayBase(Qv::QvID const& id, Types::DataTypeEnum itemType, Container* parent)
+    : Container(id, parent)
+    , m_size("size", this)
+    , m_itemType(itemType)
+{
+    _setAlwaysCallObservers(m_size, true);
+    m_size.addObserver([this](unsigned int count) { resize(count); });
+}
+
+FieldArrayBase::~FieldArrayBase() = default;
+
+void FieldArrayBase::accept(FieldVisitor& visitor)
+{
+    visitor.visit(*this);
+    Container::accept(visitor);
+}
+
+bool FieldArrayBase::initializeFrom(FieldBase const& source)
+{
+    auto const* const array = dynamic_cast<FieldArrayBase const*>(&source);
+    if (!array) {
+        return takeComponents(source);
+    }
+    array->_copyFieldInternalsTo(*this, false);
+    resize(array->size());
+    for (std::size_t i = 0; i < array->m_children.size(); ++i) {
+        FieldBase const& child = *array->m_children[i];
+        FieldBase* const counterpart = findLike(child.getID(), i);
+        if (!counterpart) {
+            return false;
+        }
+        counterpart->initializeFrom(child);
+    }
+    return true;
+}
+
+/// Object files in JSON do not tell a numeric array of 2, 3, 4 or 16 elements from a vector or transform.
+bool FieldArrayBase::takeComponents(FieldBase const& source)
+{
+    bool const isNumeric = m_itemType == Types::kIntegerType || m_itemType == Types::kUnsignedIntegerType ||
+                           m_itemType == Types::kShortType || m_itemType == Types::kUnsignedShortType ||
+                           m_itemType == Types::kDoubleType;
+    auto const take = [&](auto const& value, std::size_t count) {
+        if (!isNumeric || !resize(count)) {
+            return false;
+        }
+        for (std::size_t i = 0; i < count; ++i) {
+            at(i).setValue<double>(value[i]);
+        }
+        return true;
+    };
+    switch (source.getType()) {
+    case Types::kVector2Type:
+        return take(source.toVector2(), 2);
+    case Types::kVector3Type:
+        return take(source.toVector3(), 3);
+    case Types::kVector4Type:
+        return take(source.toVector4(), 4);
+    case Types::kTransformType:
+        return take(source.toTransform(), 16);
+    default:
+        return false;
+    }
+}
+
+void FieldArrayBase::_notifyChanged(FieldBase const& source) const
+{
+    if (&source != this && &source != &m_size && &source != m_removing) {
+        FieldBase::_notifyChanged(source);
+    }
+}
+
+void FieldArrayBase::_clearObservers()
+{
+    m_itemDelegate.clear();
+    Container::_clearObservers();
+}
+
+DelegateConnection FieldArrayBase::addItemObserver(std::function<void(ItemEvent)> observer)
+{
+    return m_itemDelegate.add(std::move(observer));
+}
+
+void FieldArrayBase::_copyFieldInternalsTo(FieldArrayBase& target, bool recursive) const
+{
+    FieldInternal::copyFieldInternals(this, &target, false);
+    if (recursive) {
+        std::size_t const count = std::min(size(), target.size());
+        for (std::size_t i = 0; i < count; ++i) {
+            FieldInternal::copyFieldInternals(&at(i), &target.at(i), true);
+        }
+    }
+}
+
+bool FieldArrayBase::admitsChange(int change) const
+{
+    return m_size.isInRange(m_size.getValue() + static_cast<unsigned int>(change));
+}
+
+void FieldArrayBase::updateCount()
+{
+    m_size = static_cast<unsigned int>(size());
+    notifyArrayChanged(m_size);
+    notifyArrayChanged(*this);
+}
+
+Qv::QvID FieldArrayBase::indexId(std::size_t index)
+{
+    // Every shifted element is renamed: the texts are made once.
+    static auto& mutex = *new std::mutex;
+    static auto& ids = *new std::deque<Qv::QvID>;
+    std::lock_guard const lock(mutex);
+    while (ids.size() <= index) {
+        ids.emplace_back(std::to_string(ids.size()));
+    }
+    return ids[index];
+}
+
+void FieldArrayBase::nameByIndex(FieldBase& element, std::size_t index)
+{
+    element._setDeletable(true);
+    element.setID(indexId(index));
+    element._setDeletable(false);
+}
+
+bool FieldArrayBase::adoptElement(FieldBase& element)
+{
+    bool const wasDeletable = element.isDeletable();
+    element._setDeletable(true);
+    bool const adopted = element.setParent(this);
+    element._setDeletable(wasDeletable && !adopted);
+    return adopted;
+}
+
+void FieldArrayBase::moveChild(std::size_t from, std::size_t to)
+{
+    auto const first = m_children.begin() + static_cast<std::ptrdiff_t>(std::min(from, to));
+    auto const last = m_children.begin() + static_cast<std::ptrdiff_t>(std::max(from, to)) + 1;
+    std::rotate(first, from < to ? first + 1 : last - 1, last);
+}
+
+void FieldArrayBase::copyElements(Container const& source)
+{
+    FieldBase const& count = source[m_size.getID()];
+    if (&source == this || !count.isValid()) {
+        return;
+    }
+    // The count field would take a negative count for a huge one.
+    int const newCount = count.toInteger();
+    if (newCount >= 0) {
+        resize(static_cast<std::size_t>(newCount));
+    }
+    for (std::size_t i = 0; i < source.getChildren().size(); ++i) {
+        FieldBase const& child = *source.getChildren()[i];
+        FieldBase* const counterpart = findLike(child.getID(), i);
+        if (counterpart && (counterpart != &m_size || newCount >= 0)) {
+            counterpart->copyValue(child);
+        }
+    }
+}
+
+void FieldArrayBase::checkClone(FieldArrayBase const& copy) const
+{
+    if (m_children.size() == copy.m_children.size()) {
+        return;
+    }
+    std::set<Qv::QvID> ids;
+    for (FieldBase const* const child : m_children) {
+        ids.insert(child->getID());
+    }
+    if (ids.size() != copy.m_children.size()) {
+        QvSim::QvExtension const* const owner = getOwnerExtension();
+        Qv::LogError("Detected a problem in the initialisation of field \"%s\" (class name:\"%s\", parent extension: "
+                     "\"%s\"). Please validate that this field and its children are properly initialized.\n",
+            getPath().c_str(), Qv::getTypeName(typeid(*this)), owner ? OwnerExtension::nameOf(*owner) : "None");
+    }
+}
+
+template class Delegate<FieldArrayBase::ItemEvent>;
+
+} // namespace QvData

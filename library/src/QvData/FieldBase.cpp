@@ -1,0 +1,548 @@
+#include "QvData/FieldBase.h"
+
+#include "OwnerExtension.h"
+#include "Qv/QvConnectionBase.h"
+#include "QvData/Container.h"
+#include "QvData/Delegate.h"
+#include "QvData/FieldInternal.h"
+#include "QvData/FieldListener.h"
+#include "QvData/TransferValueConverter.h"
+#include "QvPlatform/Log.h"
+
+#include <algorithm>
+#include <cstring>
+#include <unordered_set>
+#include <utility>
+
+namespace QvData {
+
+namespace {
+
+std::string const& emptyDescription()
+{
+    static auto const& empty = *new std::string;
+    return empty;
+}
+
+/// Equal descriptions share one text. Texts are never removed: fields point at them.
+std::string const& pooledDescription(std::string const& text)
+{
+    static auto& pool = *new std::unordered_set<std::string>(10);
+    return *pool.insert(text).first;
+}
+
+/// Takes an entry out of a list that may be walked at this moment: then it leaves a gap.
+template <class T>
+bool removeOnce(std::vector<T*>& list, T* entry, bool walked, bool& hasGaps)
+{
+    auto const found = std::find(list.begin(), list.end(), entry);
+    if (found == list.end()) {
+        return false;
+    }
+    if (walked) {
+        *found = nullptr;
+        hasGaps = true;
+    } else {
+        list.erase(found);
+    }
+    return true;
+}
+
+template <class T>
+void addOnce(std::vector<T*>& list, T* entry)
+{
+    if (std::find(list.begin(), list.end(), entry) == list.end()) {
+        list.push_back(entry);
+    }
+}
+
+} // namespace
+
+/// Keeps the lists of connections and listeners in place while their entries are called.
+class FieldBase::Walk
+{
+public:
+    explicit Walk(FieldBase const& field)
+        : m_field(field)
+    {
+        ++m_field.m_walks;
+    }
+
+    Walk(Walk const&) = delete;
+
+    ~Walk()
+    {
+        if (--m_field.m_walks == 0 && m_field.m_hasGaps) {
+            std::erase(m_field.m_outgoingConnections, nullptr);
+            std::erase(m_field.m_listeners, nullptr);
+            m_field.m_hasGaps = false;
+        }
+    }
+
+    /// Calls each entry that stood in the list at the start and has not left it since.
+    template <class T, class Call>
+    void forEach(std::vector<T*> const& list, Call call) const
+    {
+        std::size_t const count = list.size();
+        for (std::size_t i = 0; i < count; ++i) {
+            if (T* const entry = list[i]) {
+                call(*entry);
+            }
+        }
+    }
+
+private:
+    FieldBase const& m_field;
+};
+
+FieldBase::FieldBase(Types::DataTypeEnum type)
+    : FieldBase(Qv::QvID::INVALID, type, nullptr)
+{
+}
+
+FieldBase::FieldBase(Qv::QvID const& id, Types::DataTypeEnum type, Container* parent)
+    : m_refCheck(new RefCheck)
+    , m_id(id)
+    , m_dataType(type)
+    , m_description(&emptyDescription())
+{
+    if (parent) {
+        parent->appendNewField(this);
+    }
+}
+
+FieldBase::FieldBase(FieldBase const& other)
+    : FieldBase(other.m_id, other.m_dataType, nullptr)
+{
+    m_physicalDimension = other.m_physicalDimension;
+    if (other.m_internal) {
+        m_internal = std::make_unique<FieldInternal>(*other.m_internal);
+    }
+}
+
+FieldBase::~FieldBase()
+{
+    FieldBase::_clearObservers();
+    m_refCheck = nullptr;
+    // The connections take themselves off the lists, so that each count is lowered once.
+    OwnerExtension::destroyConnections(*this);
+    m_incomingConnections.clear();
+    m_outgoingConnections.clear();
+    if (m_parent) {
+        m_parent->removeDyingField(this);
+    }
+}
+
+bool FieldBase::initializeFrom(FieldBase const& source)
+{
+    if (!copyValue(source)) {
+        return false;
+    }
+    FieldInternal::copyFieldInternals(&source, this, false);
+    return true;
+}
+
+QvSim::QvExtension* FieldBase::getOwnerExtension() const
+{
+    return m_parent ? m_parent->getOwnerExtension() : nullptr;
+}
+
+std::vector<FieldBase*> const& FieldBase::getChildren() const
+{
+    static auto const& none = *new std::vector<FieldBase*>;
+    return none;
+}
+
+Types::FieldTypeEnum FieldBase::getFieldType() const
+{
+    return m_parent ? m_parent->getFieldType() : Types::kField;
+}
+
+void FieldBase::setDescription(std::string const& description)
+{
+    if (*m_description != description && isValid()) {
+        m_description = &pooledDescription(description);
+        _notifyPropertyChangedToParents(*this);
+    }
+}
+
+bool FieldBase::isEqual(FieldBase const&) const
+{
+    return false;
+}
+
+void FieldBase::refreshObservers() const {}
+
+bool FieldBase::canConvertTo(FieldBase const& other) const
+{
+    return CanConvert(*this, other);
+}
+
+bool FieldBase::canConvertTo(Types::DataTypeEnum type) const
+{
+    return CanConvert(*this, type);
+}
+
+bool FieldBase::getRawValue(void*) const
+{
+    return false;
+}
+
+bool FieldBase::setRawValue(void const*)
+{
+    return false;
+}
+
+FieldBase const& FieldBase::operator[](Qv::QvID const&) const
+{
+    return getInvalidField();
+}
+
+FieldBase& FieldBase::operator[](Qv::QvID const&)
+{
+    return getInvalidField();
+}
+
+// Names and places
+
+std::string FieldBase::getPath() const
+{
+    std::string path;
+    if (!m_parent && getOwnerExtension()) {
+        return path;
+    }
+    char const* const name = m_id.str();
+    if (m_parent) {
+        m_parent->appendPathPrefix(path, std::strlen(name));
+    }
+    path.append(name);
+    return path;
+}
+
+/// Appends the names down to this field, each followed by ".". `following` is the length of what comes behind them:
+/// the outermost field reserves the whole text.
+void FieldBase::appendPathPrefix(std::string& path, std::size_t following) const
+{
+    if (!m_parent && getOwnerExtension()) {
+        path.reserve(following);
+        return;
+    }
+    char const* const name = m_id.str();
+    std::size_t const length = std::strlen(name);
+    if (m_parent) {
+        m_parent->appendPathPrefix(path, length + 1 + following);
+    } else {
+        path.reserve(length + 1 + following);
+    }
+    path.append(name, length).push_back('.');
+}
+
+bool FieldBase::setID(Qv::QvID const& id)
+{
+    if (!isDeletable()) {
+        return false;
+    }
+    if (!(m_id == id)) {
+        m_id = id;
+        _notifyPropertyChangedToParents(*this);
+        _notifyPropertyChangedToChildren(*this);
+    }
+    return true;
+}
+
+bool FieldBase::setParent(Container* parent)
+{
+    if (!isDeletable()) {
+        return false;
+    }
+    if (parent == m_parent) {
+        return true;
+    }
+    if (parent && parent->_isSelfOrBelow(*this)) {
+        return false;
+    }
+    if (m_parent) {
+        m_parent->_removeField(this);
+    }
+    if (parent) {
+        parent->_addField(this);
+    } else {
+        _setParentHasObservers(false);
+        _setParentHasConnections(false);
+    }
+    _notifyPropertyChangedToParents(*this);
+    _notifyPropertyChangedToChildren(*this);
+    return true;
+}
+
+bool FieldBase::_isSelfOrBelow(FieldBase const& field) const
+{
+    for (FieldBase const* ancestor = this; ancestor; ancestor = ancestor->m_parent) {
+        if (ancestor == &field) {
+            return true;
+        }
+    }
+    return false;
+}
+
+void FieldBase::setPhysicalDimension(Qv::QvPhysicalDimension::ePhysicalDimension dimension)
+{
+    if (m_physicalDimension != dimension && isValid()) {
+        m_physicalDimension = dimension;
+        _notifyPropertyChangedToParents(*this);
+    }
+}
+
+void FieldBase::_cloneFrom(FieldBase const& other)
+{
+    _setDeletable(true);
+    m_physicalDimension = other.m_physicalDimension;
+    m_description = other.m_description;
+    m_internalIdentifier = other.m_internalIdentifier;
+    if (other.m_internal) {
+        m_internal = std::make_unique<FieldInternal>(*other.m_internal);
+    }
+    if (m_parent) {
+        m_parent->_validateInternalIdentifier(this);
+    }
+}
+
+// Observers and notifications
+
+bool FieldBase::hasObservers() const
+{
+    return m_observers && m_observers->hasRegistrations();
+}
+
+bool FieldBase::hasConnectedObservers() const
+{
+    return m_observers && !m_observers->empty();
+}
+
+DelegateConnection FieldBase::addObserver(std::function<void(FieldBase const&)> observer) const
+{
+    if (!isValid()) {
+        return {};
+    }
+    for (FieldBase* const child : getChildren()) {
+        child->_setParentHasObservers(true);
+    }
+    if (!hasConnectedObservers() && getFieldType() == Types::kOutput) {
+        if (QvSim::QvExtension* const owner = getOwnerExtension()) {
+            OwnerExtension::incrementObservedOutputs(*owner);
+        }
+    }
+    if (!m_observers) {
+        m_observers = std::make_unique<Observers>();
+        m_observers->setOnEmpty([this] { onLastObserverRemoved(); });
+    }
+    return m_observers->add(std::move(observer));
+}
+
+void FieldBase::onLastObserverRemoved() const
+{
+    if (getFieldType() == Types::kOutput) {
+        if (QvSim::QvExtension* const owner = getOwnerExtension()) {
+            OwnerExtension::decrementObservedOutputs(*owner);
+        }
+    }
+    for (FieldBase* const child : getChildren()) {
+        child->_setParentHasObservers(hasAny(kParentHasObservers));
+    }
+}
+
+DelegateConnection FieldBase::addPropertyObserver(std::function<void(FieldBase const&)> observer) const
+{
+    if (!isValid()) {
+        return {};
+    }
+    if (!m_propertyObservers) {
+        m_propertyObservers = std::make_unique<Observers>();
+    }
+    return m_propertyObservers->add(std::move(observer));
+}
+
+void FieldBase::_clearObservers()
+{
+    m_observers = nullptr;
+    m_propertyObservers = nullptr;
+}
+
+void FieldBase::_notifyChanged(FieldBase const& source) const
+{
+    if (!m_outgoingConnections.empty()) {
+        Walk const walk(*this);
+        walk.forEach(m_outgoingConnections, [&](auto& connection) { connection.transferValue(&source); });
+    }
+    if (hasAny(kApplicationModeIsEditing | kOwnerIsActive | kAlwaysCallObservers)) {
+        if (hasAny(kParentHasObservers | kParentHasConnections)) {
+            m_parent->_notifyChanged(source);
+        }
+        if (m_observers) {
+            (*m_observers)(source);
+        }
+    } else if (hasAny(kParentHasConnections | kExtensionIsAccumulating) && m_parent) {
+        m_parent->_notifyChanged(source);
+    }
+}
+
+bool FieldBase::hasWatchers() const
+{
+    if (hasAny(kParentHasConnections) || _hasOutgoingConnections()) {
+        return true;
+    }
+    if (hasAny(kApplicationModeIsEditing | kOwnerIsActive | kAlwaysCallObservers)) {
+        return hasAny(kParentHasObservers) || hasConnectedObservers();
+    }
+    return hasAny(kExtensionIsAccumulating);
+}
+
+void FieldBase::_notifyPropertyChangedToParents(FieldBase const& source) const
+{
+    if (m_propertyObservers) {
+        (*m_propertyObservers)(source);
+    }
+    if (m_parent) {
+        m_parent->_notifyPropertyChangedToParents(source);
+    }
+}
+
+void FieldBase::_notifyPropertyChangedToChildren(FieldBase const& source) const
+{
+    for (FieldBase const* const child : getChildren()) {
+        if (child->m_propertyObservers) {
+            (*child->m_propertyObservers)(source);
+        }
+        child->_notifyPropertyChangedToChildren(source);
+    }
+}
+
+// Listeners and connections
+
+void FieldBase::registerListener(FieldListener* listener)
+{
+    addOnce(m_listeners, listener);
+}
+
+void FieldBase::unregisterListener(FieldListener* listener)
+{
+    removeOnce(m_listeners, listener, m_walks > 0, m_hasGaps);
+}
+
+bool FieldBase::_hasOutgoingConnections() const
+{
+    return !m_outgoingConnections.empty() &&
+           (!m_hasGaps || std::any_of(m_outgoingConnections.begin(), m_outgoingConnections.end(),
+                              [](auto const* connection) { return connection != nullptr; }));
+}
+
+void FieldBase::countConnectedOutput(int change) const
+{
+    if (getFieldType() == Types::kOutput) {
+        if (QvSim::QvExtension* const owner = getOwnerExtension()) {
+            OwnerExtension::countConnectedOutput(*owner, change);
+        }
+    }
+}
+
+void FieldBase::tellListeners(
+    void (FieldListener::*operation)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection) const
+{
+    Walk const walk(*this);
+    walk.forEach(m_listeners, [&](FieldListener& listener) { (listener.*operation)(connection); });
+}
+
+void FieldBase::_addConnection(Qv::QvConnectionBase* connection)
+{
+    if (connection->getSource() == this) {
+        bool const isFirst = !_hasOutgoingConnections();
+        addOnce(m_outgoingConnections, connection);
+        if (isFirst) {
+            countConnectedOutput(1);
+            for (FieldBase* const child : getChildren()) {
+                child->_setParentHasConnections(true);
+            }
+        }
+        tellListeners(&FieldListener::onOutgoingConnectionAdded, connection);
+    } else if (connection->getSink() == this) {
+        addOnce(m_incomingConnections, connection);
+        tellListeners(&FieldListener::onIncomingConnectionAdded, connection);
+    } else {
+        Qv::LogDebug("FieldBase::_addConnection: Field '%s' received a connection that is irrevelant!\n", m_id.str());
+    }
+}
+
+void FieldBase::_removeConnection(Qv::QvConnectionBase* connection)
+{
+    if (connection->getSource() == this) {
+        bool const removed = removeOnce(m_outgoingConnections, connection, m_walks > 0, m_hasGaps);
+        if (removed && !_hasOutgoingConnections()) {
+            for (FieldBase* const child : getChildren()) {
+                child->_setParentHasConnections(hasAny(kParentHasConnections));
+            }
+            countConnectedOutput(-1);
+        }
+        tellListeners(&FieldListener::onOutgoingConnectionRemoved, connection);
+    } else if (connection->getSink() == this) {
+        std::erase(m_incomingConnections, connection);
+        tellListeners(&FieldListener::onIncomingConnectionRemoved, connection);
+    }
+}
+
+// State inherited from the containers
+
+void FieldBase::_setOwnerIsActive(bool active)
+{
+    setFlag(kOwnerIsActive, active);
+    for (FieldBase* const child : getChildren()) {
+        child->_setOwnerIsActive(active);
+    }
+}
+
+void FieldBase::_setApplicationModeIsEditing(bool editing)
+{
+    setFlag(kApplicationModeIsEditing, editing);
+    for (FieldBase* const child : getChildren()) {
+        child->_setApplicationModeIsEditing(editing);
+    }
+}
+
+void FieldBase::_setParentHasObservers(bool observed)
+{
+    if (hasAny(kParentHasObservers) == observed) {
+        return;
+    }
+    setFlag(kParentHasObservers, observed);
+    auto const& children = getChildren();
+    if (!children.empty()) {
+        bool const childIsObserved = observed || hasObservers();
+        for (FieldBase* const child : children) {
+            child->_setParentHasObservers(childIsObserved);
+        }
+    }
+}
+
+void FieldBase::_setParentHasConnections(bool connected)
+{
+    if (hasAny(kParentHasConnections) == connected) {
+        return;
+    }
+    setFlag(kParentHasConnections, connected);
+    bool const childIsConnected = connected || _hasOutgoingConnections();
+    for (FieldBase* const child : getChildren()) {
+        child->_setParentHasConnections(childIsConnected);
+    }
+}
+
+void FieldBase::_setExtensionIsAccumulatingNotifications(bool accumulating)
+{
+    if (hasAny(kExtensionIsAccumulating) == accumulating) {
+        return;
+    }
+    setFlag(kExtensionIsAccumulating, accumulating);
+    for (FieldBase* const child : getChildren()) {
+        child->_setExtensionIsAccumulatingNotifications(accumulating);
+    }
+}
+
+} // namespace QvData

@@ -1,0 +1,222 @@
+#include "QvData/FieldInternal.h"
+
+#include "Qv/QvEnum.h"
+#include "QvData/Field.h"
+
+#include <typeinfo>
+
+namespace QvData {
+
+namespace {
+
+Qv::QvID const& metaDataId()
+{
+    static auto const& id = *new Qv::QvID("MetaData");
+    return id;
+}
+
+Qv::QvID const& dimensionHintId()
+{
+    static auto const& id = *new Qv::QvID("PhysicalDimensionDisplayHint");
+    return id;
+}
+
+/// Replication asks every field for its metadata: the usual type is read without a conversion.
+int integerValue(FieldBase const& field)
+{
+    return field.getType() == Types::kIntegerType ? static_cast<Field<int> const&>(field).getValue()
+                                                  : field.getValue<int>();
+}
+
+} // namespace
+
+FieldInternal::FieldInternal() = default;
+
+FieldInternal::FieldInternal(FieldInternal const& other)
+{
+    *this = other;
+}
+
+FieldInternal::~FieldInternal() = default;
+
+FieldInternal& FieldInternal::operator=(FieldInternal const& other)
+{
+    if (this == &other) {
+        return *this;
+    }
+    if (!other.m_internals) {
+        m_internals = nullptr;
+        return *this;
+    }
+    get()->clear();
+    other.m_internals->copyFieldsTo(get());
+    return *this;
+}
+
+Container* FieldInternal::_createInternals() const
+{
+    if (!m_internals) {
+        static auto const& id = *new Qv::QvID("InternalData");
+        m_internals = std::make_unique<Container>(id, nullptr, Types::kField);
+    }
+    return m_internals.get();
+}
+
+FieldBase* FieldInternal::addField(Qv::QvID const& id, Types::DataTypeEnum const& type)
+{
+    FieldBase& existing = getField(id);
+    return existing.isValid() ? &existing : get()->addField(id, type);
+}
+
+FieldBase& FieldInternal::getField(Qv::QvID const& id) const
+{
+    return m_internals ? (*m_internals)[id] : FieldBase::getInvalidField();
+}
+
+bool FieldInternal::removeField(Qv::QvID const& id)
+{
+    return m_internals && m_internals->removeField(id);
+}
+
+void FieldInternal::copyFieldInternals(FieldBase const* from, FieldBase* to, bool recursive)
+{
+    if (from->hasInternal() && from->getInternal()->hasFields()) {
+        from->getInternal()->get()->copyFieldsTo(to->getInternal()->get());
+    }
+    if (recursive) {
+        for (FieldBase const* const child : from->getChildren()) {
+            FieldBase& counterpart = (*to)[child->getID()];
+            if (counterpart.isValid()) {
+                copyFieldInternals(child, &counterpart, true);
+            }
+        }
+    }
+}
+
+// The metadata operations of every field
+
+FieldInternal* FieldBase::getInternal()
+{
+    return const_cast<FieldBase const*>(this)->getInternal();
+}
+
+FieldInternal* FieldBase::getInternal() const
+{
+    if (!m_internal) {
+        _createFieldInternal();
+    }
+    return m_internal.get();
+}
+
+void FieldBase::_createFieldInternal() const
+{
+    m_internal = std::make_unique<FieldInternal>();
+}
+
+bool FieldBase::getMetadataAsBool(eMetadata bits) const
+{
+    if (!m_internal || bits == 0) {
+        return false;
+    }
+    FieldBase const& metaData = m_internal->getField(metaDataId());
+    return metaData.isValid() && (integerValue(metaData) & bits) == bits;
+}
+
+void FieldBase::setMetadata(eMetadata bits, bool on)
+{
+    if (bits == 0 || !isValid()) {
+        return;
+    }
+    FieldBase& metaData = *getInternal()->addField(metaDataId(), Types::kIntegerType);
+    int const value = integerValue(metaData);
+    metaData.setValue<int>(on ? value | bits : value & ~bits);
+}
+
+void FieldBase::setVisible(bool visible)
+{
+    if (getMetadataAsBool(kMetadataHidden) == visible) {
+        setMetadata(kMetadataHidden, !visible);
+        _notifyPropertyChangedToParents(*this);
+    }
+}
+
+void FieldBase::setReadOnlyHint(bool readOnly)
+{
+    if (getMetadataAsBool(kMetadataReadOnlyHint) != readOnly) {
+        setMetadata(kMetadataReadOnlyHint, readOnly);
+        _notifyPropertyChangedToParents(*this);
+    }
+}
+
+bool FieldBase::isReadOnlyHint() const
+{
+    for (FieldBase const* field = this; field; field = field->m_parent) {
+        if (field->getFieldType() == Types::kOutput || !field->m_incomingConnections.empty() ||
+            field->getMetadataAsBool(kMetadataReadOnlyHint)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+Qv::QvPhysicalDimension::eDimensionHint FieldBase::getPhysicalDimensionHint() const
+{
+    if (!m_internal) {
+        return Qv::QvPhysicalDimension::kStandard;
+    }
+    FieldBase const& hint = m_internal->getField(dimensionHintId());
+    int const value = hint.getType() == Types::kEnumerationType
+                          ? static_cast<Field<Qv::QvEnum> const&>(hint).getValue().getValue()
+                          : 0;
+    return static_cast<Qv::QvPhysicalDimension::eDimensionHint>(value);
+}
+
+void FieldBase::setPhysicalDimensionHint(Qv::QvPhysicalDimension::eDimensionHint hint)
+{
+    if (getPhysicalDimensionHint() == hint || !isValid()) {
+        return;
+    }
+    if (hint == Qv::QvPhysicalDimension::kStandard) {
+        m_internal->removeField(dimensionHintId());
+        return;
+    }
+    FieldBase& field = *getInternal()->addField(dimensionHintId(), Types::kEnumerationType);
+    if (field.getType() == Types::kEnumerationType) {
+        static_cast<Field<Qv::QvEnum>&>(field).setValue(
+            Qv::QvEnum(&typeid(Qv::QvPhysicalDimension::eDimensionHint), hint));
+        _notifyPropertyChangedToParents(*this);
+    }
+}
+
+// The field that lookups answer when they find nothing
+
+namespace {
+
+class InvalidDataField final : public FieldBase
+{
+public:
+    InvalidDataField()
+        : FieldBase("__Invalid__", Types::kInvalidType, nullptr)
+    {
+    }
+
+    void accept(FieldVisitor&) override {}
+
+    bool copyValue(FieldBase const&) override { return false; }
+
+    FieldBase* clone(Container*) const override { return nullptr; }
+
+    FieldBase* clone(Qv::QvID const&, Container*) const override { return nullptr; }
+
+    void reset() override {}
+};
+
+} // namespace
+
+FieldBase& FieldBase::getInvalidField()
+{
+    static auto& field = *new InvalidDataField;
+    return field;
+}
+
+} // namespace QvData

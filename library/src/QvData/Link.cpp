@@ -1,0 +1,156 @@
+#include "QvData/Link.h"
+
+#include "extensions/QvExtension.h"
+
+#include <utility>
+
+namespace QvData {
+
+Link::Link()
+{
+    bindCallbacks();
+}
+
+Link::Link(QvSim::QvContentReference const& reference, std::string const& path)
+    : Link()
+{
+    link(reference, path);
+}
+
+Link::Link(FieldBase const* field)
+    : Link()
+{
+    link(field);
+}
+
+Link::Link(Link const& other)
+    : m_reference(other.m_reference)
+    , m_fieldPath(other.m_fieldPath)
+{
+    bindCallbacks();
+    _updateField();
+}
+
+Link::~Link()
+{
+    m_extensionObserver.destroy();
+}
+
+Link& Link::operator=(Link const& other)
+{
+    if (this == &other) {
+        return *this;
+    }
+    m_extensionObserver.destroy();
+    m_reference = other.m_reference;
+    m_fieldPath = other.m_fieldPath;
+    m_field = other.m_field;
+    if (other.m_extensionObserver.isConnected()) {
+        if (auto const extension = liveExtension()) {
+            observe(*extension);
+        }
+    }
+    m_onChanged = other.m_onChanged;
+    return *this;
+}
+
+void Link::bindCallbacks()
+{
+    m_reference.extensionChangedCallback = [this](QvSim::QvExtension*, QvSim::QvExtension*) { _updateField(); };
+    m_field.setInvalidNotifier([this](FieldBase*) { _onFieldInvalid(); });
+}
+
+Qv::QvSmartPtr<QvSim::QvExtension> Link::liveExtension() const
+{
+    QvSim::QvExtension* const extension = m_reference.getTarget();
+    bool const isOwned = extension && extension->_getRefCountData()->getRefCount() > 0;
+    return isOwned ? Qv::QvSmartPtr<QvSim::QvExtension>(extension) : nullptr;
+}
+
+void Link::observe(QvSim::QvExtension& extension)
+{
+    m_extensionObserver = extension.addObserver([this](FieldBase const& field) { _onUpdateExtension(field); });
+}
+
+void Link::tellOwner()
+{
+    if (auto const onChanged = m_onChanged) {
+        onChanged(this);
+    }
+}
+
+void Link::link(QvSim::QvContentReference const& reference, std::string const& path)
+{
+    if (reference.getContentID() == m_reference.getContentID() && path == m_fieldPath) {
+        return;
+    }
+    m_reference = reference;
+    m_fieldPath = path;
+    _updateField();
+}
+
+void Link::link(FieldBase const* field)
+{
+    if (field) {
+        if (field != m_field.get()) {
+            m_reference = field->getOwnerExtension();
+            m_fieldPath = field->getPath();
+            _updateField();
+        }
+    } else if (m_field.get() || !m_fieldPath.empty() || m_reference.isSet()) {
+        m_reference = static_cast<QvSim::QvExtension*>(nullptr);
+        m_fieldPath.clear();
+        _updateField();
+    }
+}
+
+void Link::_updateField()
+{
+    FieldBase const* const oldField = m_field.get();
+    m_extensionObserver.destroy();
+    auto const extension = liveExtension();
+    if (extension && !m_fieldPath.empty()) {
+        m_field = extension->findFieldFromPath(m_fieldPath);
+        if (!m_field.get()) {
+            observe(*extension);
+        }
+    } else {
+        m_field = nullptr;
+    }
+    if (m_field.get() != oldField) {
+        tellOwner();
+    }
+}
+
+void Link::_onUpdateExtension(FieldBase const& field)
+{
+    // Fields appear in containers: the values of the others do not matter.
+    if (field.getType() == Types::kContainerType) {
+        _updateField();
+    }
+}
+
+void Link::_onFieldInvalid()
+{
+    // The field is still being destroyed: its successor will be found through the extension.
+    if (!m_extensionObserver.isConnected()) {
+        if (auto const extension = liveExtension()) {
+            observe(*extension);
+        }
+    }
+    tellOwner();
+}
+
+std::string Link::toString() const
+{
+    std::string text = "Extension: ";
+    std::string const id = m_reference.getContentID().toString();
+    if (auto const extension = liveExtension()) {
+        text += extension->getName() + " - " + id + " - " + extension->getCreationKey().toString();
+    } else {
+        text += "(invalid object) - " + id;
+    }
+    return text + " Field: " + m_fieldPath + (m_field.get() ? " (valid)" : " (invalid)");
+}
+
+} // namespace QvData

@@ -1,0 +1,51 @@
+#include "OwnerExtension.h"
+
+#include "QvData/FieldBase.h"
+#include "QvPlatform/Log.h"
+#include "extensions/QvExtension.h"
+#include "extensions/QvExtensionSorter.h"
+#include "extensions/QvInputOutputContainer.h"
+
+namespace QvData::OwnerExtension {
+
+char const* nameOf(QvSim::QvExtension const& extension)
+{
+    return extension.getName().c_str();
+}
+
+void countConnectedOutput(QvSim::QvExtension& extension, int change)
+{
+    extension.getFieldsContainer()->mOutputIsConnected += change;
+}
+
+void incrementObservedOutputs(QvSim::QvExtension& extension)
+{
+    extension.getFieldsContainer()->incrementOutputObserversCount();
+}
+
+void decrementObservedOutputs(QvSim::QvExtension& extension)
+{
+    extension.getFieldsContainer()->decrementOutputObserversCount();
+}
+
+void traceNegativeCounts(QvSim::QvExtension& extension, FieldBase const& removedField)
+{
+    auto const& fields = *extension.getFieldsContainer();
+    if (fields.mOutputIsConnected < 0) {
+        Qv::LogTrace("Container::_removeField: Removing field %s decremented %s.mOutputIsConnected to %d\n",
+            removedField.getID().str(), nameOf(extension), fields.mOutputIsConnected);
+    }
+    if (fields.mOutputIsObserved < 0) {
+        Qv::LogTrace("Container::_removeField: Removing field %s decremented %s.mOutputIsObserved to %d\n",
+            removedField.getID().str(), nameOf(extension), fields.mOutputIsObserved);
+    }
+}
+
+void destroyConnections(FieldBase& field)
+{
+    if (QvSim::QvExtensionSorter::hasInstance()) {
+        QvSim::QvExtensionSorter::instance().destroyConnections(&field);
+    }
+}
+
+} // namespace QvData::OwnerExtension

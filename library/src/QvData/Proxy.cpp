@@ -1,0 +1,297 @@
+#include "QvData/Proxy.h"
+
+#include "QvData/FieldArrayBase.h"
+#include "QvData/FieldInternal.h"
+#include "QvData/FieldVisitor.h"
+#include "QvPlatform/QvAssert.h"
+#include "extensions/QvExtension.h"
+
+#include <algorithm>
+#include <memory>
+
+namespace QvData {
+
+namespace {
+
+/// False while the proxy forwards a call already.
+class Forwarding
+{
+public:
+    explicit Forwarding(bool& active)
+        : m_active(active)
+        , m_isOutermost(!active)
+    {
+        m_active = true;
+    }
+
+    Forwarding(Forwarding const&) = delete;
+
+    ~Forwarding() { m_active = !m_isOutermost; }
+
+    explicit operator bool() const { return m_isOutermost; }
+
+private:
+    bool& m_active;
+    bool const m_isOutermost;
+};
+
+} // namespace
+
+Proxy::Proxy()
+    : FieldBase(Types::kProxyType)
+{
+}
+
+Proxy::Proxy(Qv::QvID const& id, Types::DataTypeEnum type, Container* parent)
+    : FieldBase(id, Types::kProxyType, parent)
+    , m_proxyDataType(type)
+{
+    if (type == Types::kProxyType) {
+        Qv::QvAssertImplementation(
+            "library/src/QvData/Proxy", 39, false, "Proxy::CTOR: cannot create a proxy of proxy\n", 999);
+    }
+}
+
+Proxy::Proxy(Proxy const& other)
+    : FieldBase(other)
+{
+    *this = other;
+}
+
+Proxy::~Proxy() = default;
+
+Proxy& Proxy::operator=(Proxy const& other)
+{
+    if (this != &other) {
+        m_proxyDataType = other.m_proxyDataType;
+        _cloneLinks(other);
+        _notifyPropertyChangedToParents(*this);
+    }
+    return *this;
+}
+
+void Proxy::accept(FieldVisitor& visitor)
+{
+    visitor.visit(static_cast<FieldBase&>(*this));
+}
+
+// Values
+
+bool Proxy::copyValue(FieldBase const& source)
+{
+    Forwarding const forwarding(m_forwarding);
+    bool copied = false;
+    for (std::size_t i = 0; forwarding && i < m_links.size(); ++i) {
+        if (FieldBase* const field = m_links[i].getField()) {
+            copied |= field->copyValue(source);
+        }
+    }
+    return copied;
+}
+
+void Proxy::reset()
+{
+    Forwarding const forwarding(m_forwarding);
+    for (std::size_t i = 0; forwarding && i < m_links.size(); ++i) {
+        if (FieldBase* const field = m_links[i].getField()) {
+            field->reset();
+        }
+    }
+}
+
+bool Proxy::isEqual(FieldBase const& other) const
+{
+    Forwarding const forwarding(m_forwarding);
+    auto const first = std::find_if(m_links.begin(), m_links.end(), [](Link const& link) { return link.getField(); });
+    return forwarding && first != m_links.end() && first->getField()->isEqual(other);
+}
+
+bool Proxy::initializeFrom(FieldBase const& source)
+{
+    auto const* const proxy = dynamic_cast<Proxy const*>(&source);
+    if (!proxy) {
+        return false;
+    }
+    FieldInternal::copyFieldInternals(&source, this, false);
+    _cloneLinks(*proxy);
+    _notifyPropertyChangedToParents(*this);
+    return true;
+}
+
+FieldBase* Proxy::clone(Container* parent) const
+{
+    return clone(getID(), parent);
+}
+
+FieldBase* Proxy::clone(Qv::QvID const& id, Container* parent) const
+{
+    auto copy = std::make_unique<Proxy>(id, m_proxyDataType, parent);
+    copy->_cloneLinks(*this);
+    copy->_cloneFrom(*this);
+    return copy.release();
+}
+
+// What may be linked
+
+bool Proxy::setProxyDataType(Types::DataTypeEnum type)
+{
+    if (m_proxyDataType != Types::kUnknownType || type == Types::kProxyType) {
+        return false;
+    }
+    m_proxyDataType = type;
+    return true;
+}
+
+bool Proxy::canLink(FieldBase const* field) const
+{
+    if (!field || field == this) {
+        return false;
+    }
+    Types::FieldTypeEnum const role = field->getFieldType();
+    bool const isOfExtension = role == Types::kInput || role == Types::kOutput || role == Types::kParameter;
+    bool const isLinked =
+        std::any_of(m_links.begin(), m_links.end(), [&](Link const& link) { return link.getField() == field; });
+    return isOfExtension && role == getFieldType() && !isLinked && _validateType(field);
+}
+
+bool Proxy::_validateType(FieldBase const* field) const
+{
+    bool const converts = m_proxyDataType == Types::kUnknownType || field->canConvertTo(*this) ||
+                          (m_proxyDataType == Types::kContainerType && dynamic_cast<FieldArrayBase const*>(field));
+    auto const* const proxy = dynamic_cast<Proxy const*>(field);
+    return converts && !(proxy && proxy->reaches(*this));
+}
+
+bool Proxy::reaches(Proxy const& other) const
+{
+    return this == &other || std::any_of(m_links.begin(), m_links.end(), [&](Link const& link) {
+        auto const* const next = dynamic_cast<Proxy const*>(link.getField());
+        return next && next->reaches(other);
+    });
+}
+
+void Proxy::cutRing(Link& link) const
+{
+    auto const* const proxy = dynamic_cast<Proxy const*>(link.getField());
+    if (proxy && proxy->reaches(*this)) {
+        link._clearField();
+    }
+}
+
+void Proxy::takeDataTypeOf(FieldBase const& field)
+{
+    if (m_proxyDataType == Types::kUnknownType) {
+        auto const* const proxy = dynamic_cast<Proxy const*>(&field);
+        m_proxyDataType = proxy ? proxy->m_proxyDataType : field.getType();
+    }
+}
+
+// Links
+
+void Proxy::watchLinks()
+{
+    for (Link& link : m_links) {
+        link.setOnChanged([this](Link* changed) { _onLinkChanged(changed); });
+    }
+}
+
+bool Proxy::addLink(FieldBase* field)
+{
+    if (!canLink(field)) {
+        return false;
+    }
+    for (Link const& link : m_links) {
+        if (FieldBase const* const linked = link.getField()) {
+            field->copyValue(*linked);
+            break;
+        }
+    }
+    m_links.push_back(Link(field));
+    watchLinks();
+    takeDataTypeOf(*field);
+    _notifyPropertyChangedToParents(*this);
+    return true;
+}
+
+bool Proxy::addLink(QvSim::QvContentReference const& reference, std::string const& path)
+{
+    if (Qv::QvSmartPtr<QvSim::QvExtension> const extension = reference.getExtension()) {
+        if (FieldBase* const field = extension->findFieldFromPath(path)) {
+            return addLink(field);
+        }
+    }
+    if (path.empty()) {
+        return false;
+    }
+    m_links.push_back(Link(reference, path));
+    watchLinks();
+    _notifyPropertyChangedToParents(*this);
+    return true;
+}
+
+void Proxy::_onLinkChanged(Link* link)
+{
+    cutRing(*link);
+    if (FieldBase const* const field = link->getField()) {
+        takeDataTypeOf(*field);
+    }
+    _notifyPropertyChangedToParents(*this);
+}
+
+bool Proxy::_removeLink(std::function<bool(Link const&)> const& matches)
+{
+    Link* const link = std::find_if(m_links.begin(), m_links.end(), matches);
+    if (link == m_links.end()) {
+        return false;
+    }
+    m_links.erase(link);
+    _notifyPropertyChangedToParents(*this);
+    return true;
+}
+
+bool Proxy::removeLink(FieldBase const* field)
+{
+    return field && _removeLink([&](Link const& link) { return link.getField() == field; });
+}
+
+bool Proxy::removeLink(QvSim::QvContentReference const& reference, std::string const& path)
+{
+    return _removeLink([&](Link const& link) {
+        return link.getReference().getContentID() == reference.getContentID() && link.getFieldPath() == path;
+    });
+}
+
+unsigned int Proxy::removeInvalidLinks()
+{
+    unsigned int count = 0;
+    while (_removeLink([](Link const& link) { return !link.getField(); })) {
+        ++count;
+    }
+    return count;
+}
+
+void Proxy::removeAllLinks()
+{
+    _clearLinks();
+    _notifyPropertyChangedToParents(*this);
+}
+
+void Proxy::_clearLinks()
+{
+    m_links.clear();
+}
+
+void Proxy::_cloneLinks(Proxy const& other)
+{
+    _clearLinks();
+    m_links.reserve(other.m_links.size());
+    for (Link const& link : other.m_links) {
+        m_links.push_back(link);
+    }
+    for (Link& link : m_links) {
+        cutRing(link);
+    }
+    watchLinks();
+}
+
+} // namespace QvData
