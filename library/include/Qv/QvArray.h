@@ -144,14 +144,10 @@ public:
     template <class... Arguments>
     T& emplace_back(Arguments&&... arguments);
 
-    void pop_back() noexcept { std::destroy_at(--m_end); }
+    void pop_back() noexcept { truncate(m_end - 1); }
 
     /// Destroys the elements and keeps the storage.
-    void clear() noexcept
-    {
-        QvArrayDestroy(m_begin, m_end);
-        m_end = m_begin;
-    }
+    void clear() noexcept { truncate(m_begin); }
 
     /// Makes room for exactly count elements unless there is room already.
     void reserve(unsigned long count)
@@ -179,8 +175,8 @@ public:
     /// The value may be an element of this array.
     void insert(T* position, unsigned long count, T const& value);
     /// The range must not lie in this array.
-    template <class It>
-    requires(!std::is_integral_v<It>) void insert(T* position, It first, It last);
+    template <std::forward_iterator It>
+    void insert(T* position, It first, It last);
 
     /// Removes the element at the position and answers the position, where its successor stands now.
     T* erase(T* position)
@@ -280,8 +276,9 @@ private:
 
     void truncate(T* newEnd) noexcept
     {
-        QvArrayDestroy(newEnd, m_end);
-        m_end = newEnd;
+        // What an element owns may reach this array when it goes: the array is whole by then.
+        T* const oldEnd = std::exchange(m_end, newEnd);
+        QvArrayDestroy(newEnd, oldEnd);
     }
 
     T* m_begin = nullptr;
@@ -415,9 +412,8 @@ void QvArray<T>::insert(T* position, unsigned long count, T const& value)
 }
 
 template <class T>
-template <class It>
-
-requires(!std::is_integral_v<It>) void QvArray<T>::insert(T* position, It first, It last)
+template <std::forward_iterator It>
+void QvArray<T>::insert(T* position, It first, It last)
 {
     auto const count = static_cast<unsigned long>(std::distance(first, last));
     if (count == 0) {
