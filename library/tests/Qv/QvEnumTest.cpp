@@ -90,6 +90,8 @@ TEST_F(QvEnumTest, BindsWhatAFileHolds)
         {{"Test::eGear", "", 9}, true, 9, ""},
         {{"Test::eLamp", "Blinking", 0}, true, 200, "Blinking"},
         {{"Test::eGone", "Drive", 4}, false, 4, "Drive"},
+        {{"QvMath::eCurveType", "Bezier", 7}, true, 1, "Bezier"},
+        {{"QvMath::eCurveType", "", 2}, true, 2, "Catmull-Rom Spline"},
     };
     for (Case const& testCase : cases) {
         SCOPED_TRACE(std::string(testCase.stored.typeName) + " " + testCase.stored.text);
