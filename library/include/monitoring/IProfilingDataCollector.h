@@ -4,6 +4,7 @@
 #include "QvData/Field.h"
 
 #include <cstdint>
+#include <string>
 
 namespace QvSim {
 
@@ -31,6 +32,7 @@ protected:
 private:
     friend class QvProfilerImpl;
 
+    std::string const& _getExtensionName() const;
     void onEnableChanged() const;
 
     QvData::Field<bool> m_enable;

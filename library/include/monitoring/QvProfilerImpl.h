@@ -53,8 +53,8 @@ public:
     // For scopes, which may outlive their section: nothing happens when that use of the section is over.
     static std::uint64_t _getUse(QvProfilingSection const* section);
     void _endSection(QvProfilingSection const* section, std::uint64_t use);
-    void _addValue(QvProfilingSection const* section, std::uint64_t use, std::string_view name, double value);
-    void _addTimestamp(QvProfilingSection const* section, std::uint64_t use, std::string_view name);
+    void _addValue(QvProfilingSection* section, std::uint64_t use, std::string_view name, double value);
+    void _addTimestamp(QvProfilingSection* section, std::uint64_t use, std::string_view name);
 
     bool registerCategory(std::string const& name);
     bool isRegistered(std::uint64_t id) const;
@@ -110,31 +110,34 @@ private:
     class ProfilingData;
     class QvProfilerImplListener;
     struct ActiveSettings;
-    struct Collected;
     struct ThreadState;
+
+    using Threads = std::map<std::uint64_t, Qv::QvSmartPtr<ProfilingData>>;
 
     QvProfilerImpl();
     ~QvProfilerImpl();
 
     static ThreadState& threadState();
+    /// Null while the calling thread has none.
     ProfilingData* getThreadData() const;
-    ProfilingData* makeThreadData();
-    ProfilingData* synchronizeThreadData(ThreadState& state, bool make) const;
+    ProfilingData& makeThreadData();
+    void synchronize(ThreadState& state) const;
 
     QvProfilingSectionInfo* findRegistered(QvProfilingSectionInfo const* info) const;
-    void forEachCollector(std::function<void(IProfilingDataCollector&)> const& function);
+    bool isRegistered(IProfilingDataCollector const* collector) const;
     bool isAnyCollectorEnabled() const;
+    void forEachCollector(std::function<void(IProfilingDataCollector&)> const& function) const;
     void activateSettings();
-    void notifyCollectors(std::vector<Collected> const& collected);
 
-    /// Guards the thread table and the active settings.
+    /// Guards the thread table, the active settings and the two numbers.
     mutable QvPlatform::Mutex m_threadLock;
-    mutable std::map<std::uint64_t, Qv::QvSmartPtr<ProfilingData>> m_threads;
+    Threads m_threads;
     std::shared_ptr<ActiveSettings const> m_active;
-    /// Counts the times when open sections became worthless, and the resets.
-    std::uint32_t m_recording = 0;
+    /// Counts the times when sampling stopped: sections that were open then are worthless.
+    std::uint32_t m_stops = 0;
+    /// Counts the resets: data made before the last one are worthless.
     std::uint32_t m_resets = 0;
-    /// Changes with anything that the thread lock guards and a recording thread has to notice.
+    /// Changes whenever a recording thread has to look at what the thread lock guards.
     std::atomic<std::uint32_t> m_revision{1};
     std::atomic<bool> m_sampled{false};
 

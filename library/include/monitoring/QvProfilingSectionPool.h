@@ -21,9 +21,12 @@ public:
 
     /// The section that was given back first, or a new one; never null. The pool goes on owning it.
     QvProfilingSection* get();
+    /// Takes the section back, after all those inside it.
     void release(QvProfilingSection* section);
 
 private:
+    void takeBack(QvProfilingSection* section);
+
     std::vector<std::unique_ptr<QvProfilingSection>> m_sections;
     /// The thread's own supply, from m_next on: taking from it needs no lock. When it is used up, it is exchanged for
     /// what has come back since.

@@ -1,0 +1,710 @@
+#include "monitoring/QvProfilerImpl.h"
+
+#include "Qv/QvRefCount.h"
+#include "QvPlatform/Log.h"
+#include "QvPlatform/QvThread.h"
+#include "QvPlatform/QvTimer.h"
+#include "events/EventData.h"
+#include "events/QvEventDispatcher.h"
+#include "events/QvSimEvent.h"
+#include "events/QvSimEventID.h"
+#include "events/QvSimEventListener.h"
+#include "extensions/ImplementationAs.h"
+#include "extensions/QvExtension.h"
+#include "monitoring/IProfilingDataCollector.h"
+#include "monitoring/QvProfilingSection.h"
+#include "monitoring/QvProfilingSectionInfo.h"
+#include "monitoring/QvProfilingSectionInfoAlternate.h"
+#include "monitoring/QvProfilingSectionPool.h"
+
+#include <algorithm>
+#include <exception>
+#include <mutex>
+#include <utility>
+
+namespace QvSim {
+namespace {
+
+constexpr char kDefaultCategory[] = "Default";
+
+std::uint64_t idOf(std::string const& category)
+{
+    return std::hash<std::string>()(category);
+}
+
+void setEntry(QvProfilingSection::Values& values, std::string_view name, double value)
+{
+    auto const known = values.find(name);
+    if (known != values.end()) {
+        known->second = value;
+    } else {
+        values.emplace(name, value);
+    }
+}
+
+} // namespace
+
+std::int32_t getEnableCollectorEventID()
+{
+    static std::int32_t const id = QvSimEventID::create("QvProfiler_EnableCollector", true);
+    return id;
+}
+
+/// The settings that are in effect. Never changed once threads can see them.
+struct QvProfilerImpl::ActiveSettings
+{
+    bool filtering = false;
+    std::map<std::uint64_t, bool> statuses;
+
+    bool isEnabled(std::uint64_t category) const
+    {
+        auto const status = statuses.find(category);
+        return status != statuses.end() && status->second;
+    }
+
+    bool records(std::uint64_t category) const { return !filtering || isEnabled(category); }
+};
+
+/// What one thread has recorded. Only the finished sections are shared with the simulation thread.
+class QvProfilerImpl::ProfilingData : public Qv::QvRefCount
+{
+public:
+    void begin(QvProfilingSection& section)
+    {
+        section.m_parent = openSection;
+        openSection = &section;
+    }
+
+    void end(double time)
+    {
+        QvProfilingSection* const ended = openSection;
+        ended->m_stopTime = time;
+        openSection = ended->m_parent;
+        if (openSection) {
+            openSection->m_subSections.push_back(ended);
+        } else {
+            std::lock_guard const lock(finishedLock);
+            finished.push_back(ended);
+        }
+    }
+
+    bool isOpen(QvProfilingSection const* section, std::uint64_t use) const
+    {
+        QvProfilingSection const* open = openSection;
+        while (open && open != section) {
+            open = open->m_parent;
+        }
+        return open && open->m_use == use;
+    }
+
+    void discardOpenSections()
+    {
+        while (openSection) {
+            pool.release(std::exchange(openSection, openSection->m_parent));
+        }
+    }
+
+    /// Simulation thread.
+    void collect()
+    {
+        std::lock_guard const lock(finishedLock);
+        finished.swap(collected);
+    }
+
+    /// Simulation thread.
+    void recycleCollected()
+    {
+        for (QvProfilingSection* const section : collected) {
+            pool.release(section);
+        }
+        collected.clear();
+    }
+
+    Qv::QvArray<QvProfilingSection*> finished;
+    QvProfilingSection* openSection = nullptr;
+    std::uint64_t currentCategory = 0;
+    bool recording = false;
+    QvProfilingSectionPool pool;
+    QvPlatform::Mutex finishedLock;
+    /// In the hands of the collectors.
+    Qv::QvArray<QvProfilingSection*> collected;
+    std::shared_ptr<ActiveSettings const> settings;
+    std::uint32_t stops = 0;
+    std::uint32_t resets = 0;
+};
+
+struct QvProfilerImpl::ThreadState
+{
+    Qv::QvSmartPtr<ProfilingData> data;
+    std::uint32_t revision = 0;
+    std::uint64_t uses = 0;
+};
+
+class QvProfilerImpl::QvProfilerImplListener : public QvSimEventListener
+{
+public:
+    explicit QvProfilerImplListener(QvProfilerImpl& profiler)
+        : m_profiler(profiler)
+    {
+        QvEventDispatcher::registerListener(getEnableCollectorEventID(), this);
+    }
+
+    void listenEvent(QvSimEvent const& event) override
+    {
+        if (event.ID() != getEnableCollectorEventID()) {
+            return;
+        }
+        EventData const data(event.constData());
+        std::string name;
+        bool enable = false;
+        data >> name >> enable;
+        m_profiler.enableCollector(name, enable, true);
+    }
+
+private:
+    QvProfilerImpl& m_profiler;
+};
+
+QvProfilerImpl& QvProfilerImpl::instance()
+{
+    static auto& profiler = *new QvProfilerImpl;
+    return profiler;
+}
+
+QvProfilerImpl::QvProfilerImpl()
+    : m_active(std::make_shared<ActiveSettings>())
+{
+    for (char const* category : {"Application", "Engine", "LCP Matrix", "Graphics", "Network", kDefaultCategory,
+             "DynamicsExtensions", "GraphicsExtensions"}) {
+        registerCategory(category);
+    }
+}
+
+QvProfilerImpl::~QvProfilerImpl() = default;
+
+QvProfilerImpl::ThreadState& QvProfilerImpl::threadState()
+{
+    thread_local ThreadState state;
+    return state;
+}
+
+QvProfilerImpl::ProfilingData* QvProfilerImpl::getThreadData() const
+{
+    ThreadState& state = threadState();
+    if (state.revision != m_revision.load(std::memory_order_acquire)) {
+        synchronize(state);
+    }
+    return state.data.get();
+}
+
+QvProfilerImpl::ProfilingData& QvProfilerImpl::makeThreadData()
+{
+    if (ProfilingData* const data = getThreadData()) {
+        return *data;
+    }
+    ThreadState& state = threadState();
+    {
+        std::lock_guard const lock(m_threadLock);
+        // There may be data of a thread that has ended and whose id has come again: what it finished is kept.
+        Qv::QvSmartPtr<ProfilingData>& data = m_threads[Qv::QvThreadGetID()];
+        if (!data) {
+            data = new ProfilingData;
+            data->resets = m_resets;
+        }
+        data->discardOpenSections();
+        data->currentCategory = 0;
+        state.data = data;
+    }
+    synchronize(state);
+    return *state.data;
+}
+
+void QvProfilerImpl::synchronize(ThreadState& state) const
+{
+    std::lock_guard const lock(m_threadLock);
+    if (state.data && state.data->resets != m_resets) {
+        state.data = nullptr;
+    }
+    if (state.data) {
+        if (state.data->stops != m_stops) {
+            state.data->discardOpenSections();
+        }
+        state.data->stops = m_stops;
+        state.data->settings = m_active;
+    }
+    state.revision = m_revision.load(std::memory_order_relaxed);
+}
+
+QvProfilingSection* QvProfilerImpl::beginSection(
+    QvProfilingSectionInfo const* info, QvProfilingSectionInfoAlternate const* alternate, void* tag)
+{
+    if (!isProfilingEnabled() || !info) {
+        return nullptr;
+    }
+    if (!info->m_canRecord.load(std::memory_order_relaxed)) {
+        Qv::LogDebug(
+            "QvProfiler: %s category is not registered, no profiling data recorded.", info->m_category.c_str());
+        return nullptr;
+    }
+    static std::uint64_t const defaultCategory = idOf(kDefaultCategory);
+    ProfilingData& data = makeThreadData();
+    if (info->m_categoryId != 0) {
+        data.currentCategory = info->m_categoryId;
+    } else if (data.currentCategory == 0) {
+        data.currentCategory = defaultCategory;
+    }
+    data.recording = data.settings->records(data.currentCategory);
+    if (!data.recording) {
+        return nullptr;
+    }
+    QvProfilingSection& section = *data.pool.get();
+    section.m_alternate = alternate;
+    section.m_categoryId = data.currentCategory;
+    section.m_tag = tag;
+    section.m_info = info;
+    section.m_use = ++threadState().uses;
+    data.begin(section);
+    section.m_startTime = Qv::QvTimer::now();
+    return &section;
+}
+
+void QvProfilerImpl::endCurrentSection()
+{
+    if (!isProfilingEnabled()) {
+        return;
+    }
+    double const time = Qv::QvTimer::now();
+    ProfilingData* const data = getThreadData();
+    if (data && data->openSection) {
+        data->end(time);
+    }
+}
+
+void QvProfilerImpl::addValue(std::string_view name, double value)
+{
+    if (!isProfilingEnabled()) {
+        return;
+    }
+    ProfilingData* const data = getThreadData();
+    if (data && data->recording && data->openSection) {
+        setEntry(data->openSection->m_values, name, value);
+    }
+}
+
+void QvProfilerImpl::addTimestamp(std::string_view name)
+{
+    if (!isProfilingEnabled()) {
+        return;
+    }
+    ProfilingData* const data = getThreadData();
+    if (data && data->recording && data->openSection) {
+        setEntry(data->openSection->m_timestamps, name, Qv::QvTimer::now());
+    }
+}
+
+std::uint64_t QvProfilerImpl::getCurrentCategory() const
+{
+    ProfilingData const* const data = isProfilingEnabled() ? getThreadData() : nullptr;
+    return data ? data->currentCategory : 0;
+}
+
+void QvProfilerImpl::setCurrentCategory(std::uint64_t id)
+{
+    if (ProfilingData* const data = isProfilingEnabled() ? getThreadData() : nullptr) {
+        data->currentCategory = id;
+        data->recording = data->settings->records(id);
+    }
+}
+
+std::uint64_t QvProfilerImpl::_getUse(QvProfilingSection const* section)
+{
+    return section->m_use;
+}
+
+void QvProfilerImpl::_endSection(QvProfilingSection const* section, std::uint64_t use)
+{
+    if (!isProfilingEnabled()) {
+        return;
+    }
+    double const time = Qv::QvTimer::now();
+    ProfilingData* const data = getThreadData();
+    // Sections inside it that nobody ended, because of an exception, end with it.
+    while (data && data->isOpen(section, use)) {
+        data->end(time);
+    }
+}
+
+void QvProfilerImpl::_addValue(QvProfilingSection* section, std::uint64_t use, std::string_view name, double value)
+{
+    ProfilingData const* const data = getThreadData();
+    if (data && data->isOpen(section, use)) {
+        setEntry(section->m_values, name, value);
+    }
+}
+
+void QvProfilerImpl::_addTimestamp(QvProfilingSection* section, std::uint64_t use, std::string_view name)
+{
+    ProfilingData const* const data = getThreadData();
+    if (data && data->isOpen(section, use)) {
+        setEntry(section->m_timestamps, name, Qv::QvTimer::now());
+    }
+}
+
+bool QvProfilerImpl::registerCategory(std::string const& name)
+{
+    if (name.empty()) {
+        return false;
+    }
+    std::lock_guard const lock(m_settingsLock);
+    std::uint64_t const id = idOf(name);
+    if (!m_categories.emplace(id, name).second) {
+        return false;
+    }
+    m_pendingStatuses.emplace(id, m_allCategoriesDefault); // One that was enabled before it was registered stays so.
+    for (auto const& [key, section] : m_sections) {
+        if (section->m_categoryId == id) {
+            section->m_canRecord = true;
+        }
+    }
+    m_dirty = true;
+    return true;
+}
+
+bool QvProfilerImpl::isRegistered(std::uint64_t id) const
+{
+    std::lock_guard const lock(m_settingsLock);
+    return m_categories.contains(id);
+}
+
+bool QvProfilerImpl::isRegistered(std::string const& name) const
+{
+    return isRegistered(idOf(name));
+}
+
+std::string QvProfilerImpl::getCategory(std::uint64_t id) const
+{
+    std::lock_guard const lock(m_settingsLock);
+    auto const category = m_categories.find(id);
+    return category != m_categories.end() ? category->second : "Unregistered";
+}
+
+std::vector<std::string> QvProfilerImpl::getRegisteredCategories() const
+{
+    std::lock_guard const lock(m_settingsLock);
+    std::vector<std::string> names;
+    for (auto const& [id, name] : m_categories) {
+        names.push_back(name);
+    }
+    return names;
+}
+
+std::map<std::string, bool> QvProfilerImpl::getCategoriesStatuses() const
+{
+    std::lock_guard const lock(m_settingsLock);
+    std::map<std::string, bool> statuses;
+    for (auto const& [id, enabled] : m_active->statuses) {
+        if (auto const category = m_categories.find(id); category != m_categories.end()) {
+            statuses[category->second] = enabled;
+        }
+    }
+    return statuses;
+}
+
+void QvProfilerImpl::enableCategory(bool enable, std::string const& name)
+{
+    std::lock_guard const lock(m_settingsLock);
+    m_pendingStatuses[idOf(name)] = enable;
+    m_dirty = true;
+}
+
+void QvProfilerImpl::enableAllCategories(bool enable)
+{
+    std::lock_guard const lock(m_settingsLock);
+    m_allCategoriesDefault = enable;
+    for (auto& [id, status] : m_pendingStatuses) {
+        status = enable;
+    }
+    m_dirty = true;
+}
+
+bool QvProfilerImpl::isCategoryEnabled(std::string const& name) const
+{
+    std::lock_guard const lock(m_settingsLock);
+    if (!isRegistered(name)) {
+        Qv::LogDebug("QvProfiler: %s category is not registered.\n", name.c_str());
+        return false;
+    }
+    return m_active->isEnabled(idOf(name));
+}
+
+void QvProfilerImpl::enableFiltering(bool enable)
+{
+    std::lock_guard const lock(m_settingsLock);
+    m_pendingFiltering = enable;
+    m_dirty = true;
+}
+
+bool QvProfilerImpl::isFilteringEnabled() const
+{
+    std::lock_guard const lock(m_settingsLock);
+    return m_active->filtering;
+}
+
+void QvProfilerImpl::enableProfiling(bool enable)
+{
+    forEachCollector([enable](IProfilingDataCollector& collector) { collector.m_enable.setValue(enable); });
+}
+
+void QvProfilerImpl::setPeriod(std::uint32_t period)
+{
+    std::lock_guard const lock(m_settingsLock);
+    m_period = period != 0 ? period : 1;
+}
+
+std::uint32_t QvProfilerImpl::getPeriod() const
+{
+    std::lock_guard const lock(m_settingsLock);
+    return m_period;
+}
+
+std::uint32_t QvProfilerImpl::getCurrentUpdateNumber() const
+{
+    std::lock_guard const lock(m_settingsLock);
+    return m_updateNumber;
+}
+
+void QvProfilerImpl::setDirty()
+{
+    std::lock_guard const lock(m_settingsLock);
+    m_dirty = true;
+}
+
+QvProfilingSectionInfo* QvProfilerImpl::registerSection(
+    std::string const& name, std::string const& category, std::string const& description)
+{
+    std::lock_guard const lock(m_settingsLock);
+    Qv::QvID const key(category + "." + name);
+    std::unique_ptr<QvProfilingSectionInfo>& section = m_sections[key];
+    if (!section) {
+        section = std::make_unique<QvProfilingSectionInfo>(key, name, category, description, m_settingsLock);
+        section->m_canRecord = category.empty() || isRegistered(section->m_categoryId);
+    }
+    return section.get();
+}
+
+QvProfilingSectionInfo* QvProfilerImpl::getSectionInfo(std::string const& name, std::string const& category) const
+{
+    std::lock_guard const lock(m_settingsLock);
+    auto const section = m_sections.find(Qv::QvID(category + "." + name));
+    return section != m_sections.end() ? section->second.get() : nullptr;
+}
+
+std::set<QvProfilingSectionInfo const*> QvProfilerImpl::getSectionsInformation() const
+{
+    std::lock_guard const lock(m_settingsLock);
+    std::set<QvProfilingSectionInfo const*> sections;
+    for (auto const& [key, section] : m_sections) {
+        sections.insert(section.get());
+    }
+    return sections;
+}
+
+/// Null for null and for a description that is not the profiler's. The caller holds the settings lock.
+QvProfilingSectionInfo* QvProfilerImpl::findRegistered(QvProfilingSectionInfo const* info) const
+{
+    auto const section = info ? m_sections.find(info->m_key) : m_sections.end();
+    return section != m_sections.end() ? section->second.get() : nullptr;
+}
+
+bool QvProfilerImpl::registerValueDescription(
+    QvProfilingSectionInfo const* info, std::string const& valueName, std::string const& description)
+{
+    std::lock_guard const lock(m_settingsLock);
+    QvProfilingSectionInfo* const section = findRegistered(info);
+    return section && section->m_valueDescriptions.emplace(valueName, description).second;
+}
+
+bool QvProfilerImpl::registerTimestampDescription(
+    QvProfilingSectionInfo const* info, std::string const& timestampName, std::string const& description)
+{
+    std::lock_guard const lock(m_settingsLock);
+    QvProfilingSectionInfo* const section = findRegistered(info);
+    return section && section->m_timestampDescriptions.emplace(timestampName, description).second;
+}
+
+QvProfilingSectionInfoAlternate const* QvProfilerImpl::registerAlternateName(
+    QvProfilingSectionInfo const* info, std::string const& name)
+{
+    std::lock_guard const lock(m_settingsLock);
+    QvProfilingSectionInfo* const section = findRegistered(info);
+    if (!section || name.empty()) {
+        return nullptr;
+    }
+    auto alternate = std::make_unique<QvProfilingSectionInfoAlternate>(name);
+    section->m_alternateNames.emplace(alternate.get(), name);
+    return alternate.release();
+}
+
+void QvProfilerImpl::unregisterAlternateName(
+    QvProfilingSectionInfo const* info, QvProfilingSectionInfoAlternate const* alternate)
+{
+    std::lock_guard const lock(m_settingsLock);
+    QvProfilingSectionInfo* const section = findRegistered(info);
+    if (section && alternate && section->m_alternateNames.erase(alternate) != 0) {
+        delete alternate;
+    }
+}
+
+void QvProfilerImpl::add(QvExtension* extension)
+{
+    auto* const collector = implementationAs<IProfilingDataCollector>(extension);
+    if (!collector) {
+        return;
+    }
+    collector->m_addedToProfiler = true;
+    collector->onAddedToProfiler();
+    std::lock_guard const lock(m_settingsLock);
+    if (!m_listener) {
+        m_listener = std::make_unique<QvProfilerImplListener>(*this);
+    }
+    if (!isRegistered(collector)) {
+        m_collectors.push_back(collector);
+    }
+    m_dirty = true;
+}
+
+void QvProfilerImpl::remove(QvExtension* extension)
+{
+    if (auto* const collector = implementationAs<IProfilingDataCollector>(extension)) {
+        collector->m_addedToProfiler = false;
+        collector->onRemovedFromProfiler();
+        _forget(collector);
+    }
+}
+
+void QvProfilerImpl::_forget(IProfilingDataCollector* collector)
+{
+    std::lock_guard const lock(m_settingsLock);
+    m_collectors.eraseOnce(collector);
+    m_dirty = true;
+}
+
+void QvProfilerImpl::enableCollector(std::string const& name, bool enable, bool fromRemote)
+{
+    forEachCollector([&](IProfilingDataCollector& collector) {
+        if (collector._getExtensionName() == name) {
+            collector.m_enable.setValue(enable);
+        }
+    });
+    if (!fromRemote) {
+        EventData data;
+        data << name << enable;
+        QvEventDispatcher::sendEventRemotely(QvSimEvent(getEnableCollectorEventID(), data.data()));
+    }
+}
+
+bool QvProfilerImpl::isRegistered(IProfilingDataCollector const* collector) const
+{
+    std::lock_guard const lock(m_settingsLock);
+    return std::find(m_collectors.begin(), m_collectors.end(), collector) != m_collectors.end();
+}
+
+/// Calls no collector that an earlier call has removed, and holds no lock meanwhile.
+void QvProfilerImpl::forEachCollector(std::function<void(IProfilingDataCollector&)> const& function) const
+{
+    Qv::QvArray<IProfilingDataCollector*> collectors;
+    {
+        std::lock_guard const lock(m_settingsLock);
+        collectors = m_collectors;
+    }
+    for (IProfilingDataCollector* const collector : collectors) {
+        if (isRegistered(collector)) {
+            function(*collector);
+        }
+    }
+}
+
+bool QvProfilerImpl::isAnyCollectorEnabled() const
+{
+    return std::any_of(m_collectors.begin(), m_collectors.end(),
+        [](IProfilingDataCollector const* collector) { return collector->m_enable.getValue(); });
+}
+
+/// The caller holds the settings lock.
+void QvProfilerImpl::activateSettings()
+{
+    m_collecting = isAnyCollectorEnabled();
+    auto const settings = std::make_shared<ActiveSettings const>(ActiveSettings{m_pendingFiltering, m_pendingStatuses});
+    std::lock_guard const lock(m_threadLock);
+    m_active = settings;
+    ++m_revision;
+}
+
+void QvProfilerImpl::updateProfilingSettings()
+{
+    std::lock_guard const lock(m_settingsLock);
+    ++m_updateNumber;
+    if (m_dirty) {
+        activateSettings();
+        m_dirty = false;
+    }
+    bool const sampled = m_collecting && m_updateNumber % m_period == 0;
+    if (isProfilingEnabled() && !sampled) {
+        std::lock_guard const threadLock(m_threadLock);
+        ++m_stops;
+        ++m_revision;
+    }
+    m_sampled = sampled;
+}
+
+void QvProfilerImpl::notifyDataCollected()
+{
+    if (!isProfilingEnabled()) {
+        return;
+    }
+    Threads threads; // A collector may cause a reset, which empties the table.
+    {
+        std::lock_guard const lock(m_threadLock);
+        threads = m_threads;
+    }
+    for (auto const& [id, data] : threads) {
+        data->collect();
+    }
+    forEachCollector([&threads](IProfilingDataCollector& collector) {
+        for (auto const& [id, data] : threads) {
+            if (data->collected.empty()) {
+                continue;
+            }
+            try {
+                collector.collectProfilingData(id, data->collected);
+            } catch (std::exception const& exception) {
+                Qv::LogWarn(
+                    "QvProfiler: collector %s failed: %s\n", collector._getExtensionName().c_str(), exception.what());
+            } catch (...) {
+                Qv::LogWarn("QvProfiler: collector %s failed\n", collector._getExtensionName().c_str());
+            }
+        }
+    });
+    for (auto const& [id, data] : threads) {
+        data->recycleCollected();
+    }
+}
+
+void QvProfilerImpl::reset()
+{
+    std::lock_guard const lock(m_settingsLock);
+    m_collecting = false;
+    m_period = 1;
+    m_updateNumber = 0;
+    m_pendingFiltering = false;
+    enableAllCategories(false);
+    auto const settings = std::make_shared<ActiveSettings const>(ActiveSettings{m_pendingFiltering, m_pendingStatuses});
+    std::lock_guard const threadLock(m_threadLock);
+    m_active = settings;
+    m_threads.clear();
+    ++m_resets;
+    ++m_revision;
+    m_sampled = false;
+}
+
+} // namespace QvSim
