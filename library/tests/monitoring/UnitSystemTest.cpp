@@ -1,40 +1,17 @@
 #include "monitoring/UnitSystem.h"
 
 #include "Qv/QvEnum.h"
-#include "QvPlatform/Log.h"
+#include "RecordedLog.h"
 
 #include <gtest/gtest.h>
-
-#include <string>
 
 using Dimension = Qv::QvPhysicalDimension;
 using QvSim::UnitSystem;
 
-namespace {
-
-std::string sLogged;
-
-struct UnitSystemTest : testing::Test
+TEST(UnitSystem, ShowsValuesInTheUnitsOfBothSystems)
 {
-    UnitSystemTest()
-    {
-        sLogged.clear();
-        former = Qv::LogSetHandler([](Qv::eLogLevel, char const* format, va_list arguments) {
-            char text[256];
-            std::vsnprintf(text, sizeof text, format, arguments);
-            sLogged += text;
-        });
-    }
+    RecordedLog const log;
 
-    ~UnitSystemTest() override { Qv::LogSetHandler(former); }
-
-    Qv::LogHandler former;
-};
-
-} // namespace
-
-TEST_F(UnitSystemTest, ShowsValuesInTheUnitsOfBothSystems)
-{
     struct
     {
         Dimension::ePhysicalDimension dimension;
@@ -67,20 +44,23 @@ TEST_F(UnitSystemTest, ShowsValuesInTheUnitsOfBothSystems)
         EXPECT_STREQ(UnitSystem::getUnitSymbol(dimension, UnitSystem::kUSCustomary, hint), usSymbol);
         EXPECT_STREQ(Dimension::getUnitSymbol(dimension, hint), metricSymbol);
     }
-    EXPECT_EQ(sLogged, "");
+    EXPECT_TRUE(log.messages().empty());
 }
 
-TEST_F(UnitSystemTest, WarnsAboutADimensionWithoutUnitsInUSCustomaryOnly)
+TEST(UnitSystem, WarnsAboutADimensionWithoutUnitsInUSCustomaryOnly)
 {
+    RecordedLog const log;
     auto const dimension = Dimension::kReciprocalOfLinearSpringConstant;
     EXPECT_EQ(UnitSystem::convertTo(7, dimension, UnitSystem::kMetric, Dimension::kStandard), 7);
-    EXPECT_EQ(sLogged, "");
+    EXPECT_TRUE(log.messages().empty());
     EXPECT_EQ(UnitSystem::convertTo(7, dimension, UnitSystem::kUSCustomary, Dimension::kStandard), 7);
-    EXPECT_EQ(sLogged, "UnitSystem: No conversions to US Customary unit for Reciprocal of a linear spring constant");
+    ASSERT_EQ(log.messages().size(), 1u);
+    EXPECT_EQ(log.messages()[0].text,
+        "UnitSystem: No conversions to US Customary unit for Reciprocal of a linear spring constant");
     EXPECT_STREQ(UnitSystem::getUnitSymbol(dimension, UnitSystem::kUSCustomary, Dimension::kStandard), "");
 }
 
-TEST_F(UnitSystemTest, NamesDimensionsExactly)
+TEST(UnitSystem, NamesDimensionsExactly)
 {
     EXPECT_EQ(UnitSystem::getPhysicalDimensionFromString("Temperature"), Dimension::kTemperature);
     EXPECT_EQ(UnitSystem::getPhysicalDimensionFromString("temperature"), Dimension::kNone);
