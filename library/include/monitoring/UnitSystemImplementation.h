@@ -40,6 +40,7 @@ public:
     void onInactive() override;
 
 private:
+    void sendRequest();
     void _onPreferredChanged(EventData const& data);
 
     QvData::Field<eType> m_requested;
@@ -47,6 +48,8 @@ private:
     EventListener m_changeListener;
     std::vector<Listener*> m_listeners;
     QvPlatform::Mutex m_mutex;
+    /// From sending a request until the next change of the preference arrives.
+    bool m_requestUnderWay = false;
 };
 
 } // namespace QvSim
