@@ -23,8 +23,17 @@ QvProfilingSectionInfo const* const sUpdateSection = QvProfiler::registerSection
 QvProfilingSectionInfo const* const sNotifySection = QvProfiler::registerSection(
     "ApplicationUpdate.Notify Data Collectors", "Application", "Sending data to all profiler data collectors");
 
-EventId const sDeactivateEvent = EventManager::createEventId("Profiler Module.Deactivate Extension");
-EventId const sActivateEvent = EventManager::createEventId("Profiler Module.Activate Extension");
+EventId deactivateEvent()
+{
+    static EventId const id = EventManager::createEventId("Profiler Module.Deactivate Extension");
+    return id;
+}
+
+EventId activateEvent()
+{
+    static EventId const id = EventManager::createEventId("Profiler Module.Activate Extension");
+    return id;
+}
 
 /// Configurations, roles and seats hold a simulator together: none of them can be switched off.
 bool isIndispensable(QvExtension const& extension)
@@ -71,12 +80,12 @@ ProfilerModule::~ProfilerModule() = default;
 void ProfilerModule::onAddToApplication(QvApplication* application)
 {
     EventManager* const events = application->getApplicationContext().getEventManager();
-    m_listeners << events->registerListener(sDeactivateEvent, [application](EventData const& data) {
+    m_listeners << events->registerListener(deactivateEvent(), [application](EventData const& data) {
         if (auto const extension = readExtension(data, false)) {
             application->getContentDispatcher()->ignoreExtension(extension.get(), false);
         }
     });
-    m_listeners << events->registerListener(sActivateEvent, [application](EventData const& data) {
+    m_listeners << events->registerListener(activateEvent(), [application](EventData const& data) {
         if (auto const extension = readExtension(data, true)) {
             application->getContentDispatcher()->unignoreExtension(extension.get());
         }
@@ -174,7 +183,7 @@ void ProfilerModule::deactivateExtension(QvExtension* extension, bool activate)
     if (extension) {
         EventData data;
         data << extension->getContentID();
-        getApplicationContext().getEventManager()->sendEvent(activate ? sActivateEvent : sDeactivateEvent, data);
+        getApplicationContext().getEventManager()->sendEvent(activate ? activateEvent() : deactivateEvent(), data);
     }
 }
 

@@ -12,7 +12,11 @@
 namespace QvSim {
 namespace {
 
-EventId const sChangeEvent = EventManagerImplementation::createInternalEventId("UnitSystem: Unit System changed");
+EventId changeEvent()
+{
+    static EventId const id = EventManagerImplementation::createInternalEventId("UnitSystem: Unit System changed");
+    return id;
+}
 
 } // namespace
 
@@ -56,7 +60,7 @@ void UnitSystemImplementation::sendRequest()
     EventData data;
     data << static_cast<int>(m_requested.getValue());
     m_requestUnderWay = true;
-    getApplicationContext().getEventManager()->sendEvent(sChangeEvent, data);
+    getApplicationContext().getEventManager()->sendEvent(changeEvent(), data);
 }
 
 double UnitSystemImplementation::convertToPreferred(
@@ -101,7 +105,7 @@ void UnitSystemImplementation::onActive()
 {
     m_requestUnderWay = false; // Nobody heard of a request made before.
     m_changeListener = getApplicationContext().getEventManager()->registerListener(
-        sChangeEvent, [this](EventData const& data) { _onPreferredChanged(data); });
+        changeEvent(), [this](EventData const& data) { _onPreferredChanged(data); });
 }
 
 void UnitSystemImplementation::onInactive()
