@@ -12,7 +12,7 @@ namespace QvPluginSystem {
 /// until the process ends. Any thread may call.
 ///
 /// A plug-in registers its types while load() runs (see QvPlugin.h), on the loading thread, with the manager locked for
-/// all other threads. Who holds a lock of its own when it calls load() must take that lock also in what plug-ins call.
+/// all other threads. So hold no lock during load() that registering needs.
 class QvPluginManager
 {
 public:

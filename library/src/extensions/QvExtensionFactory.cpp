@@ -1,0 +1,317 @@
+#include "extensions/QvExtensionFactory.h"
+
+#include "PluginTable.h"
+#include "Qv/QvEnumTable.h"
+#include "Qv/QvWeakPtr.h"
+#include "QvPlatform/Log.h"
+#include "QvPlatform/Mutex.h"
+#include "QvPlatform/QvPluginManager.h"
+#include "extensions/QvExtension.h"
+#include "monitoring/QvProfiler.h"
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+#include <vector>
+
+namespace QvSim {
+namespace {
+
+struct Registration
+{
+    QvFactoryKey key;
+    QvExtensionFactory::eType kind;
+    std::type_info const* typeInfo;
+    QvExtensionFactory::CreateFunction create;
+    QvExtensionFactory::InitFunction init;
+};
+
+/// The registered types, by category, type and uuid.
+struct Registry
+{
+    QvPlatform::Mutex mutex;
+    std::vector<Registration> registrations;
+
+    /// Null when there is none. The caller holds the mutex.
+    template <class Condition>
+    Registration const* find(Condition condition) const
+    {
+        auto const found = std::find_if(registrations.begin(), registrations.end(), condition);
+        return found != registrations.end() ? &*found : nullptr;
+    }
+};
+
+Registry& registry()
+{
+    static auto& theRegistry = *new Registry;
+    return theRegistry;
+}
+
+auto hasUuid(QvUuid const& uuid)
+{
+    return [&uuid](Registration const& registration) { return registration.key.uuid == uuid; };
+}
+
+auto hasNames(QvFactoryKey const& key)
+{
+    return [&key](Registration const& registration) {
+        return registration.key.category == key.category && registration.key.type == key.type;
+    };
+}
+
+/// The extensions that the factory made, by the uuid of their type and in the order of their creation. Where both
+/// mutexes are held, the registry's is taken first.
+class Instances
+{
+public:
+    void add(QvUuid const& uuid, Qv::QvSmartPtr<QvExtension> const& extension)
+    {
+        std::lock_guard const lock(m_mutex);
+        List& list = m_lists[uuid];
+        if (!isKnown(list, extension)) {
+            if (list.entries.size() >= list.nextPurge) {
+                dropDead(list);
+            }
+            list.entries.emplace_back(extension);
+        }
+    }
+
+    Qv::QvArray<QvExtension*> get(QvUuid const& uuid)
+    {
+        Qv::QvArray<QvExtension*> extensions;
+        std::lock_guard const lock(m_mutex);
+        if (auto const found = m_lists.find(uuid); found != m_lists.end()) {
+            dropDead(found->second);
+            for (Qv::QvWeakPtr<QvExtension> const& entry : found->second.entries) {
+                if (auto const extension = entry.lock()) {
+                    extensions.push_back(extension.get());
+                }
+            }
+        }
+        return extensions;
+    }
+
+private:
+    struct List
+    {
+        std::vector<Qv::QvWeakPtr<QvExtension>> entries;
+        /// Content of many thousand extensions is made one by one: dead entries are looked for when the list has
+        /// doubled.
+        std::size_t nextPurge = 16;
+    };
+
+    /// True for an extension that its type made before and answered again. It has other owners: a new one needs no
+    /// search.
+    static bool isKnown(List const& list, Qv::QvSmartPtr<QvExtension> const& extension)
+    {
+        return extension->_getRefCountData()->getRefCount() > 1 &&
+               std::any_of(list.entries.begin(), list.entries.end(),
+                   [&](Qv::QvWeakPtr<QvExtension> const& entry) { return entry.lock() == extension; });
+    }
+
+    static void dropDead(List& list)
+    {
+        std::erase_if(list.entries, [](Qv::QvWeakPtr<QvExtension> const& entry) { return !entry.valid(); });
+        list.nextPurge = std::max<std::size_t>(16, 2 * list.entries.size());
+    }
+
+    QvPlatform::Mutex m_mutex;
+    std::map<QvUuid, List> m_lists;
+};
+
+Instances& instances()
+{
+    static auto& theInstances = *new Instances;
+    return theInstances;
+}
+
+/// Calls the type's create function, with the registry locked.
+template <class Condition>
+QvExtension* createBy(Condition condition, QvFactoryKey* registeredKey)
+{
+    std::lock_guard const lock(registry().mutex);
+    Registration const* const registration = registry().find(condition);
+    if (!registration) {
+        return nullptr;
+    }
+    // Copies: the function may register other types, which moves the registrations.
+    *registeredKey = registration->key;
+    return registration->create(QvFactoryKey(registration->key));
+}
+
+template <class Condition>
+bool initializeBy(Condition condition, QvExtension* extension)
+{
+    std::lock_guard const lock(registry().mutex);
+    Registration const* const registration = registry().find(condition);
+    if (registration) {
+        registration->init(extension, QvFactoryKey(registration->key));
+    }
+    return registration != nullptr;
+}
+
+void loadPlugin(QvFactoryKey const& key)
+{
+    // The name may come from outside: the plug-in manager takes plain names only.
+    std::string const name = findPluginName(key);
+    auto& plugins = QvPluginSystem::QvPluginManager::instance();
+    if (!name.empty() && !plugins.isLoaded(name)) {
+        plugins.load(name);
+    }
+}
+
+QvExtension* createFromDerivedUuid(QvFactoryKey const& key, QvFactoryKey* registeredKey)
+{
+    QvFactoryKey derived = key;
+    derived.uuid = deriveKeyUuid(key.category, key.type);
+    if (QvExtension* const extension = QvExtensionFactory::_create(derived, registeredKey)) {
+        return extension;
+    }
+    derived.uuid = deriveModuleKeyUuid(key.category, key.type);
+    return QvExtensionFactory::_create(derived, registeredKey);
+}
+
+/// The extension has no owner yet; null when nobody can make it.
+QvExtension* make(QvFactoryKey const& key, QvFactoryKey* registeredKey)
+{
+    QvExtension* extension = key.uuid.isNull() ? nullptr : QvExtensionFactory::_create(key, registeredKey);
+    if (!extension) {
+        loadPlugin(key);
+        extension = key.uuid.isNull() ? createFromDerivedUuid(key, registeredKey)
+                                      : QvExtensionFactory::_create(key, registeredKey);
+    }
+    if (!extension && !key.category.empty() && !key.type.empty()) {
+        extension = QvExtensionFactory::_createFromName(key, registeredKey);
+    }
+    return extension;
+}
+
+void warnUnableToCreate(QvFactoryKey const& key)
+{
+    if (key.type == "Folder" || key.type == "HierarchyView") {
+        return; // Editors put them into content; no simulation has them.
+    }
+    if (key.pluginName.empty()) {
+        Qv::LogWarn("QvExtensionFactory: Unable to create %s, extension is not registered.\n", key.toString().c_str());
+    } else {
+        Qv::LogWarn("QvExtensionFactory: Unable to create %s, '%s'.qvp does not contain the extension.\n",
+            key.toString().c_str(), key.pluginName.c_str());
+    }
+}
+
+void registerProfilingCategory(std::string const& category)
+{
+    if (QvProfiler::registerCategory(category)) {
+        QvProfiler::registerSection("%EXTENSION NAME%", category, "Time taken to call a specific extension Update");
+    }
+}
+
+} // namespace
+
+Qv::QvSmartPtr<QvExtension> QvExtensionFactory::create(QvFactoryKey const& key)
+{
+    QvFactoryKey registeredKey;
+    Qv::QvSmartPtr<QvExtension> const extension(make(key, &registeredKey));
+    if (extension) {
+        instances().add(registeredKey.uuid, extension);
+    } else {
+        warnUnableToCreate(key);
+    }
+    return extension;
+}
+
+bool QvExtensionFactory::_registerType(
+    QvFactoryKey const& key, CreateFunction create, InitFunction init, eType type, std::type_info const& typeInfo)
+{
+    QvFactoryKey completed = key;
+    completeKeyUuid(completed);
+    if (!completed.isComplete()) {
+        Qv::LogWarn("QvExtensionFactory: The factory key for '%s' is incomplete. Cannot register the type to the "
+                    "factory.\n",
+            Qv::getTypeName(typeInfo));
+        return false;
+    }
+    {
+        std::lock_guard const lock(registry().mutex);
+        if (Registration const* const present = registry().find(hasUuid(completed.uuid))) {
+            Qv::LogWarn("QvExtensionFactory: {%s} already registered for %s.%s. Cannot register again with the same "
+                        "uuid (%s.%s).\n",
+                completed.uuid.toString().c_str(), present->key.category.c_str(), present->key.type.c_str(),
+                completed.category.c_str(), completed.type.c_str());
+            return false;
+        }
+        auto& registrations = registry().registrations;
+        auto const place = std::upper_bound(registrations.begin(), registrations.end(), completed,
+            [](QvFactoryKey const& left, Registration const& right) { return left < right.key; });
+        registrations.insert(place, Registration{completed, type, &typeInfo, create, init});
+        Qv::LogTrace("QvExtensionFactory: Registering %s.\n", completed.toString().c_str());
+    }
+    registerProfilingCategory(completed.category);
+    return true;
+}
+
+bool QvExtensionFactory::unregisterType(QvFactoryKey const& key)
+{
+    QvFactoryKey completed = key;
+    completeKeyUuid(completed);
+    std::lock_guard const lock(registry().mutex);
+    Registration const* const registration = registry().find(hasUuid(completed.uuid));
+    if (!registration) {
+        return true;
+    }
+    QvFactoryKey const registered = registration->key;
+    if (auto const count = instances().get(registered.uuid).size(); count != 0) {
+        Qv::LogWarn("QvExtensionFactory: %d objects still exist. Cannot unregister %s.\n", static_cast<int>(count),
+            registered.toString().c_str());
+        return false;
+    }
+    std::erase_if(registry().registrations, hasUuid(registered.uuid));
+    Qv::LogTrace("QvExtensionFactory: %s.%s is unregistered {%s}.\n", registered.category.c_str(),
+        registered.type.c_str(), registered.uuid.toString().c_str());
+    return true;
+}
+
+bool QvExtensionFactory::isValid(QvFactoryKey const& key)
+{
+    std::lock_guard const lock(registry().mutex);
+    return registry().find(hasUuid(key.uuid)) != nullptr;
+}
+
+Qv::QvArray<QvFactoryKey> QvExtensionFactory::getAvailableTypes(eType type)
+{
+    std::lock_guard const lock(registry().mutex);
+    Qv::QvArray<QvFactoryKey> keys;
+    for (Registration const& registration : registry().registrations) {
+        if (registration.kind == type) {
+            keys.push_back(registration.key);
+        }
+    }
+    return keys;
+}
+
+Qv::QvArray<QvExtension*> QvExtensionFactory::getInstances(QvFactoryKey const& key)
+{
+    return instances().get(key.uuid);
+}
+
+QvExtension* QvExtensionFactory::_create(QvFactoryKey const& key, QvFactoryKey* registeredKey)
+{
+    return createBy(hasUuid(key.uuid), registeredKey);
+}
+
+QvExtension* QvExtensionFactory::_createFromName(QvFactoryKey const& key, QvFactoryKey* registeredKey)
+{
+    return createBy(hasNames(key), registeredKey);
+}
+
+bool QvExtensionFactory::_pluginInit(QvExtension* extension, QvFactoryKey const& key)
+{
+    return initializeBy(hasUuid(key.uuid), extension);
+}
+
+bool QvExtensionFactory::_pluginInitFromName(QvExtension* extension, QvFactoryKey const& key)
+{
+    return initializeBy(hasNames(key), extension);
+}
+
+} // namespace QvSim
