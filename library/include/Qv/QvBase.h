@@ -46,6 +46,9 @@ public:
     /// An unnamed object is first given the name "default_<class name>_<instance number>".
     std::string const& getName() const;
 
+    /// False until somebody names the object or asks for its name.
+    bool hasName() const { return !m_name.empty(); }
+
     /// Restricted characters become underscores; null gives the empty name.
     void setNameBase(char const* name);
 

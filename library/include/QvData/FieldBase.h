@@ -165,6 +165,9 @@ public:
     void _setParentHasObservers(bool observed);
     void _setParentHasConnections(bool connected);
     void _setExtensionIsAccumulatingNotifications(bool accumulating);
+
+    bool _isExtensionAccumulatingNotifications() const { return hasAny(kExtensionIsAccumulating); }
+
     void _notifyPropertyChangedToChildren(FieldBase const& source) const;
 
     void _setDeletable(bool deletable) { setFlag(kDeletable, deletable); }

@@ -32,7 +32,7 @@ public:
     void onRemoveFromOwner(QvSim::QvObject* owner) override;
     void onLoaded(std::istream& stream, int version) override;
     void onLoading(QvData::Container& data, int version) override;
-    void onSynchronized(QvSim::IExtension const* source) override;
+    void onSynchronized(QvSim::IExtension const& source) override;
 
     /// The index of the record that connects the two; an existing one stays as it is.
     std::uint32_t create(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback);

@@ -17,7 +17,6 @@
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <memory>
 #include <string>
 #include <typeinfo>
 #include <utility>
@@ -122,9 +121,9 @@ public:
     bool hasImplementation() const { return m_implementation && m_hasRealImplementation; }
 
     // The field tree and its parts are there as long as the extension.
-    Qv::QvInputOutputContainer* getFieldsContainer() { return m_fields.get(); }
+    Qv::QvInputOutputContainer* getFieldsContainer() { return m_fields; }
 
-    Qv::QvInputOutputContainer const* getFieldsContainer() const { return m_fields.get(); }
+    Qv::QvInputOutputContainer const* getFieldsContainer() const { return m_fields; }
 
     QvData::Container* getInputContainer();
     QvData::Container const* getInputContainer() const;
@@ -229,7 +228,10 @@ protected:
     void _unregisterForDestruction() noexcept;
 
 private:
-    std::unique_ptr<Qv::QvInputOutputContainer> m_fields;
+    friend class IExtension;
+
+    /// Owned. No smart pointer: fields that leave the tree while it is deleted still ask for it.
+    Qv::QvInputOutputContainer* m_fields = nullptr;
     QvObject* m_owner = nullptr;
     QvFactoryKey m_creationKey;
     QvContentID m_contentID;

@@ -8,8 +8,6 @@ namespace QvSim {
 class QvExtensionNamePathBaseInterface : public Qv::QvNamePathBaseInterface
 {
 public:
-    static QvExtensionNamePathBaseInterface* instance();
-
     Qv::QvBase* getParent(Qv::QvBase* extension) override;
     void getChildren(Qv::QvBase* extension, Qv::QvArray<Qv::QvBase*>& children) override;
 };

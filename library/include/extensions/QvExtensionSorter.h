@@ -10,7 +10,9 @@
 #include <functional>
 #include <iosfwd>
 #include <map>
+#include <set>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -109,39 +111,70 @@ public:
 
 private:
     using Extensions = std::vector<QvExtension*>;
-    using ConnectionsOfFields = std::map<QvData::FieldBase*, Connections>;
+    /// By the number of the connection, which is the order of addition. A connection may stand in it twice.
+    using ConnectionList = std::multimap<std::uint64_t, Qv::QvConnectionBase*>;
+    template <class Key>
+    using ConnectionsBy = std::unordered_map<Key const*, ConnectionList>;
+    using Fields = std::unordered_set<QvData::FieldBase const*>;
+
+    /// The ends of a connection as they were when it was added.
+    struct ConnectionRecord
+    {
+        std::uint64_t number;
+        QvData::FieldBase const* source;
+        QvData::FieldBase const* sink;
+        QvExtension* sourceNode;
+        QvExtension* sinkNode;
+    };
+
+    /// An extension in the graph that a build makes. One that is in no application may feed others, but is never
+    /// placed.
+    struct Node
+    {
+        Extensions predecessors;
+        Extensions successors;
+        int inDegree = 0;
+        int outDegree = 0;
+        bool isPlaced = false;
+    };
 
     QvExtensionSorter();
     ~QvExtensionSorter();
 
     void _build();
     void _processConnections();
-    void _processQHLConnections(Connections const& connections, QvExtension* origin, ConnectionsOfFields const& map);
+    void _processQHLConnections(ConnectionList const& connections, QvExtension* origin,
+        ConnectionsBy<QvData::FieldBase> const& interfaceFields, Fields& visited);
     void _addToAdjacencyMap(QvExtension* source, QvExtension* sink, Qv::QvConnectionBase* connection);
     void _sortExtensionsForTraversal();
     void _handleGraphCycle();
-    void _removeConnectionsFromMap(Qv::QvConnectionBase* connection);
+    void _removeConnectionsFromMap(Qv::QvConnectionBase* connection, ConnectionRecord const& record);
+    void place(QvExtension* extension);
+    template <class Notify>
+    void notifyListeners(Notify notify);
 
     std::atomic<bool> m_built{false};
     std::atomic<std::uint32_t> m_buildNumber{0};
     std::uint64_t m_nextRegistrationNumber = 0;
     std::unordered_map<QvExtension*, ExtensionSortingData> m_extensions;
-    Connections m_connections;
-    std::unordered_multimap<Qv::QvConnectionBase*, QvData::FieldBase*> m_connectionFields;
-    std::unordered_multimap<QvData::FieldBase const*, Qv::QvConnectionBase*> m_sinkFieldConnections;
-    std::unordered_multimap<QvData::FieldBase const*, Qv::QvConnectionBase*> m_sourceFieldConnections;
-    std::vector<std::pair<QvExtension*, ExtensionSortingData>> m_registrationList;
-    std::unordered_map<QvExtension*, Extensions> m_predecessors;
-    std::unordered_map<QvExtension*, Extensions> m_successors;
-    std::unordered_map<QvExtension*, int> m_inDegree;
-    std::unordered_map<QvExtension*, int> m_outDegree;
+    std::uint64_t m_nextConnectionNumber = 0;
+    ConnectionList m_connections;
+    std::unordered_map<Qv::QvConnectionBase*, ConnectionRecord> m_records;
+    ConnectionsBy<QvData::FieldBase> m_sinkFieldConnections;
+    ConnectionsBy<QvData::FieldBase> m_sourceFieldConnections;
+    ConnectionsBy<QvExtension> m_connectionsByExtension;
+    ConnectionsBy<QvExtension> m_connectionsFrom;
+    ConnectionsBy<QvExtension> m_connectionsTo;
+
+    // The last build.
+    std::unordered_map<QvExtension*, Node> m_nodes;
+    std::set<std::pair<QvExtension*, QvExtension*>> m_edges;
+    /// By registration number, as the roots and the ends.
+    Extensions m_registrationList;
     Extensions m_roots;
     Extensions m_ends;
-    Extensions m_queue;
     Extensions m_order;
-    std::unordered_map<QvExtension*, Connections> m_connectionsByExtension;
-    std::unordered_map<QvExtension*, Connections> m_connectionsFrom;
-    std::unordered_map<QvExtension*, Connections> m_connectionsTo;
+
     mutable QvPlatform::Mutex m_graphLock;
     mutable QvPlatform::Mutex m_listenerLock;
     Qv::QvArray<Qv::QvSmartPtr<Listener>> m_listeners;

@@ -7,6 +7,7 @@
 #include "application/ApplicationContext.h"
 
 #include <cstdint>
+#include <map>
 #include <set>
 #include <string>
 
@@ -90,8 +91,14 @@ public:
     QvData::Container const& getParameters() const { return m_parameters; }
 
 private:
-    using PendingFields = std::set<QvData::Reference<QvData::FieldBase>>;
+    /// By address, which may come to belong to another field.
+    using PendingFields = std::map<QvData::FieldBase const*, QvData::Reference<QvData::FieldBase>>;
 
+    static void addPending(PendingFields& pending, QvData::FieldBase const& field);
+    void refreshLater(QvData::Reference<QvData::FieldBase> const& field) const;
+    void leaveSorter();
+    void transferConnections() const;
+    void tellOutputObserversCount() const;
     void onNameChanged();
 
     QvData::Field<std::string> m_name;
@@ -111,6 +118,8 @@ private:
     QvData::Container m_outputs;
     QvData::Container m_parameters;
     QvSim::ApplicationContext m_applicationContext;
+    /// The application may have ended since the extension joined the sorter.
+    bool m_inSorter = false;
     /// What changed while the extension was ignored: their observers are called when it is activated.
     mutable PendingFields m_pendingActivation;
     /// New fields whose observers wait until the extension is in an application.

@@ -23,7 +23,7 @@ public:
 
     /// Without a root the path starts below the application's root object or at the topmost owner. Empty when the
     /// extension does not lie below the root.
-    QvContentPath(QvExtension const* extension, QvExtension const* root);
+    QvContentPath(QvExtension* extension, QvExtension const* root);
     // Callers that have no root and no application say which one they mean: a null pointer fits both.
     QvContentPath(std::string const& text, QvExtension* root);
     QvContentPath(std::string const& text, QvApplication* application);
@@ -31,9 +31,9 @@ public:
     /// Finds the extension that the text names below the root; null when there is none.
     QvExtension* parse(QvExtension* root);
     /// True when the path names something afterwards.
-    bool _construct(QvExtension const* extension, QvExtension const* root);
+    bool _construct(QvExtension* extension, QvExtension const* root);
 
-    std::string const& getText() const { return m_text; }
+    std::string const& getPath() const { return m_text; }
 
     /// The extension that the path was built from or last resolved to. It may be gone by now.
     QvExtension* getExtension() const { return m_extension; }

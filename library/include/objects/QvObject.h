@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <unordered_map>
 #include <utility>
@@ -178,24 +179,31 @@ private:
     struct Place
     {
         std::uint64_t ordinal;
-        /// Set once the extension is removed: a dead one has no place, and its address may belong to another.
-        Qv::QvWeakPtr<QvExtension> removed;
+        bool isChild;
+        /// The former child. A dead one has no place: its address may belong to another extension by now.
+        Qv::QvWeakPtr<QvExtension> former;
     };
 
-    using Children = std::vector<Child>;
+    /// By ordinal. No vector: an object that is destroyed removes its children from the first to the last.
+    using Children = std::deque<Child>;
 
-    Children::iterator findChild(QvExtension const* extension);
-    std::uint64_t placeOf(QvExtension* extension);
-    void rememberPlace(QvExtension* extension);
+    Children::const_iterator findChild(QvExtension const* extension) const;
+
+    bool isChild(QvExtension const* extension) const { return findChild(extension) != m_children.end(); }
+
+    std::uint64_t takePlace(QvExtension const* extension);
+    void leavePlace(QvExtension* extension);
     void removeAllChildren() noexcept;
+    template <class Notify>
+    void notifyListeners(Notify notify);
+    bool isRegistered(Listener const* listener) const;
 
-    /// By ordinal.
     Children m_children;
     mutable QvPlatform::Mutex m_childrenLock;
     std::unique_ptr<StringUtils::UniqueNamesCollection> m_childNames;
     std::uint64_t m_nextOrdinal = 0;
     std::unordered_map<QvExtension const*, Place> m_places;
-    std::size_t m_placesBeforeCleanUp = 0;
+    std::size_t m_placesBeforeCleanUp = 16;
     Qv::QvString<512> m_definitionFileName;
     QvContentReference m_definition;
     std::vector<Listener*> m_listeners;

@@ -46,7 +46,7 @@ public:
     void onRemoveFromOwner(QvObject* owner) override;
     void onLoaded(std::istream& stream, int version) override;
     void onLoading(QvData::Container& data, int version) override;
-    void onSynchronized(IExtension const* definition) override;
+    void onSynchronized(IExtension const& definition) override;
 
     static bool canMap(FieldTypeEnum const& inner, FieldTypeEnum const& exposed);
 

@@ -1,0 +1,258 @@
+#include "extensions/QvInputOutputContainer.h"
+
+#include "Qv/QvConnectionBase.h"
+#include "Qv/QvPointer.h"
+#include "QvPlatform/Log.h"
+#include "QvPlatform/UniqueNamesCollection.h"
+#include "extensions/CallPlugin.h"
+#include "extensions/ImplementationAs.h"
+#include "extensions/QvExtensionSorter.h"
+#include "objects/QvObject.h"
+#include "objects/QvRestrictedCharacters.h"
+
+#include <utility>
+#include <vector>
+
+namespace Qv {
+
+using QvData::FieldBase;
+using QvSim::QvExtension;
+
+QvInputOutputContainer::OutputObserverListener::~OutputObserverListener() = default;
+
+QvInputOutputContainer::QvInputOutputContainer(QvExtension* owner)
+    : Container("ControllerFields", nullptr)
+    , m_name("ExtensionName", this)
+    , m_owner(owner)
+    , m_errors("Errors", this)
+    , m_informations("Informations", this)
+    , m_inputs("Inputs", this, QvData::Types::kInput)
+    , m_outputs("Outputs", this, QvData::Types::kOutput)
+    , m_parameters("Parameters", this, QvData::Types::kParameter)
+{
+    QvSim::QvObject::setInstanceData(m_name);
+    _setAlwaysCallObservers(m_name, true);
+    m_name.addObserver([this](FieldBase const&) { onNameChanged(); });
+}
+
+QvInputOutputContainer::~QvInputOutputContainer()
+{
+    // Fields that leave the tree from now on must not be remembered.
+    _setExtensionIsAccumulatingNotifications(false);
+    leaveSorter();
+}
+
+QvExtension* QvInputOutputContainer::getOwnerExtension() const
+{
+    return m_owner;
+}
+
+// The name
+
+void QvInputOutputContainer::onNameChanged()
+{
+    if (!m_owner) {
+        return;
+    }
+    std::string const wanted = m_name.getValue();
+    if (wanted.empty()) {
+        m_owner->setName(nullptr);
+    } else {
+        // A name with restricted characters is first rewritten in the field; only a clean one is made unique and used.
+        std::string name = QvSim::replaceRestrictedCharacters(wanted, '_');
+        if (name == wanted) {
+            QvSim::QvObject* const object = m_owner->getOwner();
+            bool const isNew = !m_owner->hasName();
+            if (object && (isNew || m_owner->getName() != wanted)) {
+                auto& siblings = object->_getChildNames();
+                if (!isNew) {
+                    siblings.remove(m_owner->getName());
+                }
+                name = siblings.add(wanted);
+            }
+            m_owner->QvBase::setName(name.c_str());
+        }
+        if (name != wanted) {
+            m_name.setValue(name);
+        }
+    }
+    _notifyPropertyChangedToParents(m_name);
+}
+
+// Changes
+
+void QvInputOutputContainer::_notifyChanged(FieldBase const& source) const
+{
+    Container::_notifyChanged(source);
+    if (_isExtensionAccumulatingNotifications()) {
+        addPending(m_pendingActivation, source);
+    }
+}
+
+void QvInputOutputContainer::_notifyPropertyChangedToParents(FieldBase const& source) const
+{
+    Container::_notifyPropertyChangedToParents(source);
+}
+
+void QvInputOutputContainer::_notifyLater(FieldBase const& field) const
+{
+    if (m_applicationContext.isInApplication()) {
+        refreshLater(const_cast<FieldBase*>(&field));
+    } else {
+        addPending(m_pendingApplication, field);
+    }
+}
+
+void QvInputOutputContainer::addPending(PendingFields& pending, FieldBase const& field)
+{
+    auto& reference = pending[&field];
+    if (!reference) {
+        reference = const_cast<FieldBase*>(&field);
+    }
+}
+
+void QvInputOutputContainer::refreshLater(QvData::Reference<FieldBase> const& field) const
+{
+    m_applicationContext.executeLater([field] {
+        if (field) {
+            field->refreshObservers();
+        }
+    });
+}
+
+// Activity
+
+std::int32_t QvInputOutputContainer::_incrementManageCount()
+{
+    if (m_manageCount++ == 0) {
+        _setOwnerIsActive(true);
+    }
+    return getManageCount();
+}
+
+std::int32_t QvInputOutputContainer::_decrementManageCount()
+{
+    if (--m_manageCount == 0) {
+        _setOwnerIsActive(false);
+    }
+    return getManageCount();
+}
+
+void QvInputOutputContainer::_activate()
+{
+    if (!m_owner) {
+        return;
+    }
+    static constexpr QvSim::PluginFault kFault{LogDebug, "QvInputOutputContainer: fatal error in '%s' onActive. [%s]\n",
+        "QvInputOutputContainer: unhandled exception in '%s' onActive.\n"};
+    auto const activate = [this] {
+        QvSim::implementationOf(m_owner)->onActive();
+        // The observers change fields, which join the set while their extension still accumulates. They are called at
+        // once then, so that nothing is left to do for them.
+        PendingFields const pending = m_pendingActivation;
+        for (auto const& [address, field] : pending) {
+            if (field) {
+                field->refreshObservers();
+            }
+        }
+        m_pendingActivation.clear();
+        transferConnections();
+    };
+    QvSim::callPlugin(kFault, activate, *m_owner);
+}
+
+void QvInputOutputContainer::_deactivate()
+{
+    if (!m_owner) {
+        return;
+    }
+    static constexpr QvSim::PluginFault kFault{LogDebug,
+        "QvInputOutputContainer: fatal error in '%s' onInactive. [%s]\n",
+        "QvInputOutputContainer: unhandled exception in '%s' onInactive.\n"};
+    QvSim::callPlugin(
+        kFault, [this] { QvSim::implementationOf(m_owner)->onInactive(); }, *m_owner);
+}
+
+/// Brings the extension and those that it is connected with up to what changed meanwhile.
+void QvInputOutputContainer::transferConnections() const
+{
+    auto const connections = QvSim::QvExtensionSorter::instance().getConnections(m_owner);
+    // A transfer may end other connections.
+    std::vector<QvPointer<QvConnectionBase>> const living(connections.begin(), connections.end());
+    for (auto const& connection : living) {
+        if (connection) {
+            connection->transferValue(nullptr);
+        }
+    }
+}
+
+// Application
+
+void QvInputOutputContainer::setApplicationModeIsEditing(bool editing)
+{
+    _setApplicationModeIsEditing(editing);
+}
+
+void QvInputOutputContainer::_setApplicationContext(QvSim::ApplicationContext const& context)
+{
+    setApplicationModeIsEditing(context.getApplicationMode() == QvSim::eApplicationMode::kEditing);
+    leaveSorter();
+    m_applicationContext = context;
+    if (!m_applicationContext.isInApplication()) {
+        return;
+    }
+    QvSim::QvExtensionSorter::instance().addExtension(m_owner);
+    m_inSorter = true;
+    // The functions may run at once and bring in new fields.
+    PendingFields pending;
+    pending.swap(m_pendingApplication);
+    for (auto const& [address, field] : pending) {
+        refreshLater(field);
+    }
+}
+
+void QvInputOutputContainer::leaveSorter()
+{
+    if (std::exchange(m_inSorter, false) && QvSim::QvExtensionSorter::hasInstance()) {
+        QvSim::QvExtensionSorter::instance().removeExtension(m_owner);
+    }
+}
+
+// Observed outputs
+
+void QvInputOutputContainer::incrementOutputObserversCount()
+{
+    ++mOutputIsObserved;
+    tellOutputObserversCount();
+}
+
+void QvInputOutputContainer::decrementOutputObserversCount()
+{
+    if (--mOutputIsObserved < 0) {
+        LogWarn("Output observers are negative for %s", m_owner ? m_owner->getName().c_str() : "");
+    } else {
+        tellOutputObserversCount();
+    }
+}
+
+void QvInputOutputContainer::tellOutputObserversCount() const
+{
+    // A listener may unregister itself or another one.
+    for (auto* const listener : std::vector(m_outputObserverListeners.begin(), m_outputObserverListeners.end())) {
+        if (m_outputObserverListeners.contains(listener)) {
+            listener->onOutputObserversCountChanged(m_owner, mOutputIsObserved);
+        }
+    }
+}
+
+void QvInputOutputContainer::registerOutputObserverListener(OutputObserverListener* listener)
+{
+    m_outputObserverListeners.insert(listener);
+}
+
+void QvInputOutputContainer::unRegisterOutputObserverListener(OutputObserverListener* listener)
+{
+    m_outputObserverListeners.erase(listener);
+}
+
+} // namespace Qv

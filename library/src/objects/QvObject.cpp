@@ -1,0 +1,506 @@
+#include "objects/QvObject.h"
+
+#include "QvPlatform/Log.h"
+#include "QvPlatform/QvThread.h"
+#include "QvPlatform/UniqueNamesCollection.h"
+#include "application/ApplicationContext.h"
+#include "extensions/CallPlugin.h"
+#include "extensions/ISimulatorModule.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "extensions/QvSmartInterface.h"
+#include "objects/ExtensionTree.h"
+#include "objects/IAcceptSimulatorModule.h"
+#include "objects/IObject.h"
+#include "objects/QvContentDispatcher.h"
+#include "training/QvQHLInterface.h"
+
+#include <algorithm>
+#include <mutex>
+
+namespace QvSim {
+namespace {
+
+/// Stands in for a missing plug-in.
+class UnknownObject : public IObject
+{
+public:
+    explicit UnknownObject(QvObject* proxy)
+        : IObject(proxy, kUnknownVersion)
+    {
+    }
+
+    ~UnknownObject() override = default;
+};
+
+} // namespace
+
+QvObject::Listener::~Listener() = default;
+
+QvObject::QvObject()
+    : m_childNames(std::make_unique<StringUtils::UniqueNamesCollection>(1))
+{
+}
+
+QvObject::~QvObject()
+{
+    removeAllChildren();
+    _unregisterForDestruction();
+    getFieldsContainer()->_clearObservers();
+    // An object's implementation may use the children's bookkeeping until it is gone.
+    _setIExtension(nullptr);
+}
+
+void QvObject::removeAllChildren() noexcept
+{
+    while (!m_children.empty()) {
+        Qv::QvSmartPtr<QvExtension> const child = m_children.front().extension;
+        try {
+            _removeExtension(child.get());
+        } catch (...) {
+            // A listener failed after the child had gone. The others must go too.
+            Qv::LogErrorNoThrow("QvObject: a listener of '%s' failed when '%s' was removed.\n", getName().c_str(),
+                child->getName().c_str());
+        }
+        if (!m_children.empty() && m_children.front().extension == child) {
+            m_children.pop_front();
+        }
+    }
+}
+
+char const* QvObject::getClassName() const
+{
+    return "QvObject";
+}
+
+QvObject* QvObject::toObject()
+{
+    return this;
+}
+
+QvObject const* QvObject::toObject() const
+{
+    return this;
+}
+
+void QvObject::_createUnknownImplementation()
+{
+    if (!getIExtension()) {
+        new UnknownObject(this); // attaches itself
+    }
+}
+
+IObject* QvObject::getIObject() const
+{
+    return implementationAs<IObject>(this);
+}
+
+// Places of the children
+
+QvObject::Children::const_iterator QvObject::findChild(QvExtension const* extension) const
+{
+    auto const place = m_places.find(extension);
+    if (place == m_places.end() || !place->second.isChild) {
+        return m_children.end();
+    }
+    return std::lower_bound(m_children.begin(), m_children.end(), place->second.ordinal,
+        [](Child const& child, std::uint64_t ordinal) { return child.ordinal < ordinal; });
+}
+
+/// The ordinal of a new child: its former one when it returns, else one behind all others.
+std::uint64_t QvObject::takePlace(QvExtension const* extension)
+{
+    auto const [entry, isNew] = m_places.try_emplace(extension);
+    Place& place = entry->second;
+    if (isNew || !place.former.valid()) {
+        place.ordinal = m_nextOrdinal++;
+    }
+    place.isChild = true;
+    place.former = nullptr;
+    return place.ordinal;
+}
+
+void QvObject::leavePlace(QvExtension* extension)
+{
+    Place& place = m_places.at(extension);
+    place.isChild = false;
+    place.former = extension;
+    // Places of extensions that died since go whenever the list has doubled.
+    if (m_places.size() > m_placesBeforeCleanUp) {
+        std::erase_if(
+            m_places, [](auto const& entry) { return !entry.second.isChild && !entry.second.former.valid(); });
+        m_placesBeforeCleanUp = std::max<std::size_t>(16, 2 * m_places.size());
+    }
+}
+
+// Adding and removing
+
+bool QvObject::_isBusy() const
+{
+    ApplicationContext const& context = getFieldsContainer()->getApplicationContext();
+    return context.isInApplication() &&
+           (context.isProcessingUpdate() || context.getSimulationThreadID() != Qv::QvThreadGetID());
+}
+
+bool QvObject::_isCompatible(QvExtension* extension)
+{
+    if (!hasImplementation() || !extension->hasImplementation()) {
+        return true;
+    }
+    static constexpr PluginFault kFault{Qv::LogWarn,
+        "QvObject: fatal error in '%s' isCompatible while adding '%s'. [%s]\n",
+        "QvObject: unhandled exception in '%s' isCompatible while adding '%s'.\n"};
+    bool isCompatible = false;
+    callPlugin(
+        kFault, [&] { isCompatible = getIObject()->isCompatible(extension); }, *this, *extension);
+    return isCompatible;
+}
+
+bool QvObject::add(QvExtension* extension)
+{
+    if (!extension) {
+        return false;
+    }
+    QvObject const* const owner = extension->getOwner();
+    if (owner && owner != this) {
+        Qv::LogDebug("QvObject: Can't add '%s' to '%s' because it already in '%s'\n", extension->getName().c_str(),
+            getName().c_str(), owner->getName().c_str());
+        return false;
+    }
+    if (implementationAs<ISimulatorModule>(extension) && !implementationAs<IAcceptSimulatorModule>(this)) {
+        Qv::LogDebug(
+            "QvObject: Cannot add a ISimulatorModule '%s' to '%s'.\n", extension->getName().c_str(), getName().c_str());
+        return false;
+    }
+    if (owner) {
+        Qv::LogDebug("QvObject: '%s' already in '%s'\n", extension->getName().c_str(), getName().c_str());
+        return false;
+    }
+    if (!_isCompatible(extension)) {
+        return false;
+    }
+    if (_isBusy()) {
+        getApplicationContext().executeLater(
+            [weakThis = Qv::QvWeakPtr<QvObject>(this), added = Qv::QvSmartPtr<QvExtension>(extension)] {
+                if (auto const object = weakThis.lock()) {
+                    object->_addExtension(added.get());
+                }
+            });
+    } else {
+        _addExtension(extension);
+    }
+    return true;
+}
+
+bool QvObject::add(QvSmartInterface<IExtension> const& extension)
+{
+    return add(extension.getExtension());
+}
+
+void QvObject::_addExtension(QvExtension* extension)
+{
+    if (extension->getOwner()) {
+        return;
+    }
+    if (!_isCompatible(extension)) {
+        Qv::LogWarn("QvObject: Adding '%s' to '%s' has failed.\n", extension->getName().c_str(), getName().c_str());
+        return;
+    }
+    ApplicationContext const context = getApplicationContext();
+    visitExtensions(
+        extension, [&](QvExtension* added) { added->getFieldsContainer()->_setApplicationContext(context); });
+    _addExtensionToList(extension);
+}
+
+void QvObject::_addExtensionToList(QvExtension* extension)
+{
+    // The implementation or a listener may take the extension out again, which nobody else need own.
+    Qv::QvSmartPtr<QvExtension> const held(extension);
+    extension->setName(m_childNames->add(extension->getName()).c_str());
+    {
+        std::lock_guard const lock(m_childrenLock);
+        std::uint64_t const ordinal = takePlace(extension);
+        auto const position = std::upper_bound(m_children.begin(), m_children.end(), ordinal,
+            [](std::uint64_t newOrdinal, Child const& child) { return newOrdinal < child.ordinal; });
+        m_children.insert(position, Child{ordinal, held});
+    }
+    extension->_setOwner(this);
+
+    if (hasImplementation()) {
+        static constexpr PluginFault kFault{Qv::LogDebug,
+            "QvObject: fatal error in '%s' onExtensionAdded while adding '%s'. [%s]\n",
+            "QvObject: unhandled exception in '%s' onExtensionAdded while adding '%s'.\n"};
+        callPlugin(
+            kFault, [&] { getIObject()->onExtensionAdded(extension); }, *this, *extension);
+    }
+    notifyListeners([&](Listener& listener) {
+        // Those who were told of the removal must not be told of the addition afterwards.
+        if (extension->getOwner() != this) {
+            return;
+        }
+        bool const recursive = listener.recursive;
+        listener.onExtensionAdded(this, extension);
+        if (QvObject* const object = recursive ? extension->toObject() : nullptr; object && isRegistered(&listener)) {
+            object->registerListener(&listener);
+        }
+    });
+}
+
+void QvObject::remove(QvExtension* extension)
+{
+    if (!extension || extension->getOwner() != this) {
+        return;
+    }
+    if (!_isBusy()) {
+        _removeExtension(extension);
+        return;
+    }
+    getApplicationContext().executeLater(
+        [weakThis = Qv::QvWeakPtr<QvObject>(this), weakExtension = Qv::QvWeakPtr<QvExtension>(extension)] {
+            auto const object = weakThis.lock();
+            auto const removed = weakExtension.lock();
+            if (object && removed) {
+                object->_removeExtension(removed.get());
+            }
+        });
+}
+
+void QvObject::remove(QvSmartInterface<IExtension> const& extension)
+{
+    remove(extension.getExtension());
+}
+
+void QvObject::_removeExtension(QvExtension* extension)
+{
+    Qv::QvSmartPtr<QvExtension> const held(extension);
+    if (!isChild(extension)) {
+        return;
+    }
+    if (hasImplementation()) {
+        static constexpr PluginFault kFault{Qv::LogDebug,
+            "QvObject: fatal error in '%s' onExtensionRemoved while removing '%s'. [%s]\n",
+            "QvObject: unhandled exception in '%s' onExtensionRemoved while removing '%s'.\n"};
+        callPlugin(
+            kFault, [&] { getIObject()->onExtensionRemoved(extension); }, *this, *extension);
+    }
+    // The implementation may have changed the children, and removed this one itself.
+    if (!isChild(extension)) {
+        return;
+    }
+    extension->_setOwner(nullptr);
+    m_childNames->remove(extension->getName());
+    {
+        std::lock_guard const lock(m_childrenLock);
+        m_children.erase(findChild(extension));
+        leavePlace(extension);
+    }
+    notifyListeners([&](Listener& listener) {
+        bool const recursive = listener.recursive;
+        listener.onExtensionRemoved(this, extension);
+        if (QvObject* const object = recursive ? extension->toObject() : nullptr; object && isRegistered(&listener)) {
+            object->unregisterListener(&listener);
+        }
+    });
+    if (getFieldsContainer()->getApplicationContext().isInApplication()) {
+        auto const detach = [](QvExtension* removed) {
+            removed->getFieldsContainer()->_setApplicationContext(ApplicationContext());
+        };
+        QvObject const* const object = extension->toObject();
+        for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
+            visitExtensions(object->getExtension(i), detach);
+        }
+        detach(extension);
+    }
+}
+
+// Listeners
+
+bool QvObject::isRegistered(Listener const* listener) const
+{
+    return std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end();
+}
+
+/// Listeners may register and unregister others, or themselves, meanwhile: those that have gone are skipped.
+template <class Notify>
+void QvObject::notifyListeners(Notify notify)
+{
+    std::lock_guard const lock(m_listenerLock);
+    auto const listeners = m_listeners;
+    for (Listener* const listener : listeners) {
+        if (isRegistered(listener)) {
+            notify(*listener);
+        }
+    }
+}
+
+void QvObject::registerListener(Listener* listener)
+{
+    std::lock_guard const lock(m_listenerLock);
+    if (isRegistered(listener)) {
+        return;
+    }
+    // The dispatcher brings new content to the modules before anybody else works with it.
+    bool const isFirst = dynamic_cast<QvContentDispatcher*>(listener) != nullptr;
+    m_listeners.insert(isFirst ? m_listeners.begin() : m_listeners.end(), listener);
+    if (listener->recursive) {
+        for (std::size_t i = 0; i < getExtensionCount(); ++i) {
+            if (QvObject* const object = getExtension(i)->toObject()) {
+                object->registerListener(listener);
+            }
+        }
+    }
+}
+
+void QvObject::unregisterListener(Listener* listener)
+{
+    if (listener->recursive) {
+        for (std::size_t i = 0; i < getExtensionCount(); ++i) {
+            if (QvObject* const object = getExtension(i)->toObject()) {
+                object->unregisterListener(listener);
+            }
+        }
+    }
+    std::lock_guard const lock(m_listenerLock);
+    std::erase(m_listeners, listener);
+}
+
+// Searches
+
+QvExtension* QvObject::findExtensionByName(std::string const& name, bool recursive) const
+{
+    auto const hasName = [&](QvExtension const* extension) { return extension->getName() == name; };
+    for (std::size_t i = 0; i < getExtensionCount(); ++i) {
+        QvExtension* const child = getExtension(i);
+        if (recursive) {
+            if (QvExtension* const found = findExtension(child, hasName)) {
+                return found;
+            }
+        } else if (hasName(child)) {
+            return child;
+        }
+    }
+    return nullptr;
+}
+
+Qv::QvArray<QvExtension*> QvObject::findExtensionsByKey(QvFactoryKey const& key, bool recursive) const
+{
+    Qv::QvArray<QvExtension*> found;
+    auto const collect = [&](QvExtension* extension) {
+        if (extension->getCreationKey() == key) {
+            found.push_back(extension);
+        }
+    };
+    for (std::size_t i = 0; i < getExtensionCount(); ++i) {
+        if (recursive) {
+            visitExtensions(getExtension(i), collect);
+        } else {
+            collect(getExtension(i));
+        }
+    }
+    return found;
+}
+
+template <class T>
+Qv::QvArray<QvSmartInterface<T>> QvObject::findExtensionsByType(bool recursive) const
+{
+    Qv::QvArray<QvSmartInterface<T>> found;
+    auto const collect = [&](QvExtension* extension) {
+        if (implementationAs<T>(extension)) {
+            found.push_back(QvSmartInterface<T>(extension));
+        }
+    };
+    for (std::size_t i = 0; i < getExtensionCount(); ++i) {
+        if (recursive) {
+            visitExtensions(getExtension(i), collect);
+        } else {
+            collect(getExtension(i));
+        }
+    }
+    return found;
+}
+
+template Qv::QvArray<QvSmartInterface<QvQHLInterface>> QvObject::findExtensionsByType(bool recursive) const;
+
+Qv::QvArray<QvExtension*> QvObject::getAllQHLInterfaces() const
+{
+    Qv::QvArray<QvExtension*> interfaces;
+    for (std::size_t i = 0; i < getExtensionCount(); ++i) {
+        if (implementationAs<QvQHLInterface>(getExtension(i))) {
+            interfaces.push_back(getExtension(i));
+        }
+    }
+    return interfaces;
+}
+
+std::size_t QvObject::getQHLInterfaceCount() const
+{
+    return getAllQHLInterfaces().size();
+}
+
+QvExtension* QvObject::getQHLInterface(std::size_t index) const
+{
+    auto const interfaces = getAllQHLInterfaces();
+    return index < interfaces.size() ? interfaces[index] : nullptr;
+}
+
+QvExtension* QvObject::findInterface(std::string const& name) const
+{
+    for (QvExtension* const extension : getAllQHLInterfaces()) {
+        if (extension->getName() == name) {
+            return extension;
+        }
+    }
+    Qv::LogDebug("QvObject::findInterface did not find '%s' in '%s'\n", name.c_str(), getName().c_str());
+    return nullptr;
+}
+
+// Errors and information texts
+
+bool QvObject::hasError(bool recursive) const
+{
+    if (QvExtension::hasError(false)) {
+        return true;
+    }
+    std::lock_guard const lock(m_childrenLock);
+    return recursive && std::any_of(m_children.begin(), m_children.end(),
+                            [](Child const& child) { return child.extension->hasError(true); });
+}
+
+bool QvObject::hasInfo(bool recursive) const
+{
+    if (QvExtension::hasInfo(false)) {
+        return true;
+    }
+    std::lock_guard const lock(m_childrenLock);
+    return recursive && std::any_of(m_children.begin(), m_children.end(),
+                            [](Child const& child) { return child.extension->hasInfo(true); });
+}
+
+std::string QvObject::getAllErrors(bool recursive) const
+{
+    std::string errors = QvExtension::hasError(false) ? QvExtension::getAllErrors(false) : std::string();
+    if (recursive) {
+        std::lock_guard const lock(m_childrenLock);
+        for (Child const& child : m_children) {
+            if (child.extension->hasError(true)) {
+                errors += child.extension->getAllErrors(true);
+            }
+        }
+    }
+    return errors;
+}
+
+std::string QvObject::getAllInfos(bool recursive) const
+{
+    std::string infos = QvExtension::hasInfo(false) ? QvExtension::getAllInfos(false) : std::string();
+    if (recursive) {
+        std::lock_guard const lock(m_childrenLock);
+        for (Child const& child : m_children) {
+            if (child.extension->hasInfo(true)) {
+                infos += child.extension->getAllInfos(true);
+            }
+        }
+    }
+    return infos;
+}
+
+} // namespace QvSim

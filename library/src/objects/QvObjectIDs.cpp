@@ -1,0 +1,55 @@
+// The content ids of an object's children, which follow that of the object.
+
+#include "InstanceRoot.h"
+#include "objects/ExtensionTree.h"
+#include "objects/QvObject.h"
+
+namespace QvSim {
+
+QvObject* _findInstanceRoot(QvExtension* extension)
+{
+    for (; extension; extension = extension->getOwner()) {
+        QvObject* const object = extension->toObject();
+        if (object && object->getDefinition().isSet()) {
+            return object;
+        }
+    }
+    return nullptr;
+}
+
+void QvObject::_setContentID(QvContentID const& id)
+{
+    QvContentID const previous = getContentID();
+    QvExtension::_setContentID(id);
+    if (getContentID() == previous) {
+        return;
+    }
+    QvObject const* const root = _findInstanceRoot(this);
+    for (std::size_t i = 0; i < getExtensionCount(); ++i) {
+        QvExtension* const child = getExtension(i);
+        QvContentID childID = child->getContentID();
+        if (childID.getAncestors().empty()) {
+            childID.setFile(getContentID().getFile());
+        } else if (root) {
+            childID.setParentID(root->getContentID());
+            if (childID == child->getContentID()) {
+                continue;
+            }
+        } else {
+            continue;
+        }
+        child->_setContentID(childID);
+    }
+}
+
+void QvObject::_regenerateIDs()
+{
+    visitExtensions(this, [](QvExtension* extension) {
+        // Ids inside an instance follow from the one of the instance.
+        if (extension->getContentID().getAncestors().empty()) {
+            extension->_setContentID(QvContentID::createUnique());
+        }
+    });
+}
+
+} // namespace QvSim

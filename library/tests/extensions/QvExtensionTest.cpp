@@ -1,0 +1,195 @@
+#include "extensions/QvExtension.h"
+
+#include "QvData/Field.h"
+#include "RecordedLog.h"
+#include "extensions/IExtension.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "objects/QvContentRegistry.h"
+#include "objects/QvObject.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+
+namespace {
+
+using namespace QvSim;
+using QvData::Types::kDoubleType;
+using testing::ElementsAre;
+using testing::MatchesRegex;
+
+Qv::QvSmartPtr<QvExtension> makeExtension(char const* name = nullptr)
+{
+    Qv::QvSmartPtr<QvExtension> extension(new QvExtension);
+    if (name) {
+        extension->setName(name);
+    }
+    return extension;
+}
+
+std::string const& nameField(QvExtension const& extension)
+{
+    return extension.getFieldsContainer()->getNameField().getValue();
+}
+
+class Implementation : public IExtension
+{
+public:
+    explicit Implementation(QvExtension* proxy)
+        : IExtension(proxy, 1)
+    {
+    }
+
+    ~Implementation() override = default;
+};
+
+TEST(QvExtension, TakesItsNameFromItsTypeUntilItIsNamed)
+{
+    auto const unkeyed = makeExtension();
+    EXPECT_THAT(unkeyed->getName(), MatchesRegex("default_QvExtension_[0-9]+"));
+    EXPECT_EQ(nameField(*unkeyed), unkeyed->getName());
+
+    auto const keyed = makeExtension();
+    keyed->_setCreationKey(QvFactoryKey(QvUuid(), "Simulation", "Crane", ""));
+    EXPECT_EQ(keyed->getName(), "Crane");
+    keyed->setName("Liebherr");
+    keyed->_setCreationKey(QvFactoryKey(QvUuid(), "Simulation", "Truck", ""));
+    EXPECT_EQ(keyed->getName(), "Liebherr");
+    keyed->setName("");
+    EXPECT_EQ(keyed->getName(), "Truck");
+}
+
+TEST(QvExtension, KeepsItsNameCleanAndTellsPropertyObserversOfEveryRenaming)
+{
+    auto const extension = makeExtension("Start");
+    int renamings = 0;
+    extension->addPropertyObserver([&](QvData::FieldBase const& field) {
+        renamings += &field == &extension->getFieldsContainer()->getNameField();
+    });
+    extension->setName("Plain");
+    EXPECT_EQ(renamings, 1);
+    extension->setName("Plain");
+    EXPECT_EQ(renamings, 1);
+
+    // Whoever sets the field renames the extension as well.
+    extension->getFieldsContainer()->getNameField() = "left/right:middle";
+    EXPECT_EQ(extension->getName(), "left_right_middle");
+    EXPECT_EQ(nameField(*extension), "left_right_middle");
+    EXPECT_GT(renamings, 1);
+}
+
+TEST(QvExtension, AddsFieldsAtAPositionUnderAFreeID)
+{
+    auto const extension = makeExtension();
+    auto& inputs = *extension->getInputContainer();
+    ASSERT_TRUE(extension->addInput("a", kDoubleType, 0));
+    ASSERT_TRUE(extension->addInput("c", kDoubleType, QvExtension::kLastIndex));
+    ASSERT_TRUE(extension->addInput("b", typeid(std::string), 1));
+    ASSERT_TRUE(extension->addInput("d", kDoubleType, 3));
+    EXPECT_FALSE(extension->addInput("e", kDoubleType, 5));
+
+    auto* const second = extension->addInput("a", kDoubleType, 4);
+    ASSERT_TRUE(second);
+    EXPECT_NE(second->getID(), Qv::QvID("a"));
+    std::vector<std::string> ids;
+    for (auto const* const field : inputs) {
+        ids.emplace_back(field->getID().str());
+    }
+    EXPECT_THAT(ids, ElementsAre("a", "b", "c", "d", second->getID().str()));
+    EXPECT_EQ(extension->getInput("b").getType(), QvData::Types::kStringType);
+    EXPECT_FALSE(extension->getInput("e").isValid());
+    EXPECT_EQ(extension->findFieldFromPath("Inputs.b"), &extension->getInput("b"));
+}
+
+TEST(QvExtension, RemovesOnlyFieldsThatWereAddedAtRunTime)
+{
+    auto const extension = makeExtension();
+    QvData::Field<double> member("member", extension->getOutputContainer());
+    extension->addOutput("added", kDoubleType, QvExtension::kLastIndex);
+
+    EXPECT_EQ(extension->removeOutput("member"), QvExtension::kLastIndex);
+    EXPECT_EQ(extension->removeOutput("missing"), QvExtension::kLastIndex);
+    EXPECT_EQ(extension->removeOutput("added"), 1u);
+    EXPECT_EQ(extension->getOutputContainer()->size(), 1u);
+}
+
+TEST(QvExtension, ListsEachErrorOnce)
+{
+    auto const extension = makeExtension("Pump");
+    RecordedLog const log;
+    extension->addError("no oil", true);
+    extension->addError("no oil", true);
+    extension->addError("", true);
+    extension->addError("no oil pressure", false);
+    extension->addError("hot", false);
+    ASSERT_EQ(log.messages().size(), 1u);
+    EXPECT_EQ(log.messages()[0].text, "Pump: no oil\n");
+    EXPECT_EQ(log.messages()[0].level, Qv::eLogWarn);
+    EXPECT_EQ(extension->getAllErrors(false), "Pump: no oil\nPump: no oil pressure\nPump: hot\n");
+    EXPECT_EQ(extension->getError(2), "hot");
+    EXPECT_EQ(extension->getError(3), "");
+
+    extension->removeError("no oil", true);
+    EXPECT_EQ(extension->getErrorCount(), 2u);
+    extension->removeError("oil", false);
+    EXPECT_EQ(extension->getError(0), "hot");
+    extension->removeError(7);
+    extension->removeError(0ul);
+    EXPECT_FALSE(extension->hasError(false));
+
+    extension->addInfo("ready", false);
+    EXPECT_EQ(extension->getAllInfos(false), "ready\n");
+}
+
+TEST(QvExtension, IsFoundByItsContentIDWhileItLives)
+{
+    auto extension = makeExtension();
+    QvContentID const first = extension->getContentID();
+    EXPECT_EQ(QvContentRegistry::getExtension(first), extension.get());
+
+    QvContentID const second = QvContentID::createUnique();
+    extension->_setContentID(second);
+    EXPECT_FALSE(QvContentRegistry::isRegistered(first));
+    EXPECT_EQ(QvContentRegistry::getExtension(second), extension.get());
+
+    extension = nullptr;
+    EXPECT_FALSE(QvContentRegistry::isRegistered(second));
+}
+
+TEST(QvExtension, LeavesAnIDToItsHolder)
+{
+    auto const original = makeExtension();
+    QvContentID const id = original->getContentID();
+    auto const copy = makeExtension();
+    copy->_setContentID(id);
+    EXPECT_EQ(QvContentRegistry::getExtension(id), original.get());
+
+    // The copy was refused this id, so it does not give it up either.
+    QvContentID const own = QvContentID::createUnique();
+    copy->_setContentID(own);
+    EXPECT_EQ(QvContentRegistry::getExtension(id), original.get());
+    EXPECT_EQ(QvContentRegistry::getExtension(own), copy.get());
+}
+
+void throwOnError(Qv::eLogLevel level, char const*, va_list)
+{
+    if (level == Qv::eLogError) {
+        throw std::runtime_error("error log");
+    }
+}
+
+TEST(QvExtension, LeavesTheRegistryEvenWhenTheErrorLogThrows)
+{
+    Qv::QvSmartPtr<QvObject> const owner(new QvObject);
+    auto* const extension = new QvExtension;
+    QvContentID const id = extension->getContentID();
+    extension->_setOwner(owner.get());
+
+    Qv::LogHandler const former = Qv::LogSetHandler(&throwOnError);
+    delete extension;
+    Qv::LogSetHandler(former);
+    EXPECT_FALSE(QvContentRegistry::isRegistered(id));
+}
+
+} // namespace

@@ -1,0 +1,269 @@
+#include "objects/QvContentRegistry.h"
+
+#include "RecordedLog.h"
+#include "extensions/QvSmartInterface.h"
+#include "objects/QvObject.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <stdexcept>
+
+namespace {
+
+using namespace QvSim;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+template <class Node = QvExtension>
+Qv::QvSmartPtr<Node> make(char const* name)
+{
+    Qv::QvSmartPtr<Node> node(new Node);
+    node->setName(name);
+    return node;
+}
+
+std::vector<std::string> sEvents;
+
+class Listener : public QvContentRegistry::Listener
+{
+public:
+    explicit Listener(std::string name = "")
+        : m_name(std::move(name))
+    {
+    }
+
+    ~Listener() override
+    {
+        for (QvContentID const& id : m_ids) {
+            QvContentRegistry::removeListener(this, id);
+        }
+    }
+
+    void listenTo(QvContentID const& id)
+    {
+        m_ids.push_back(id);
+        QvContentRegistry::addListener(this, id);
+    }
+
+    void onExtensionRegistered(QvExtension* extension) override { record("registered " + extension->getName()); }
+
+    void onExtensionIDChanged(QvExtension* extension, QvContentID const&) override
+    {
+        record("changed " + extension->getName());
+    }
+
+    void onExtensionUnregistered(QvExtension* extension) override { record("unregistered " + extension->getName()); }
+
+    void onIgnoreChanged(QvExtension* extension, bool ignored) override
+    {
+        record((ignored ? "ignored " : "unignored ") + extension->getName());
+    }
+
+    void onExtensionReplaced(QvExtension* replaced, QvExtension* replacing) override
+    {
+        record(replaced->getName() + " replaced by " + replacing->getName());
+    }
+
+    std::function<void()> onEvent;
+
+private:
+    void record(std::string const& event)
+    {
+        sEvents.push_back(m_name + event);
+        if (onEvent) {
+            onEvent();
+        }
+    }
+
+    std::string m_name;
+    std::vector<QvContentID> m_ids;
+};
+
+class ContentRegistry : public testing::Test
+{
+protected:
+    ContentRegistry() { sEvents.clear(); }
+
+    std::vector<std::string> takeEvents() { return std::exchange(sEvents, {}); }
+};
+
+TEST_F(ContentRegistry, AnnouncesTreesFromTheTopAndWithdrawsThemFromTheBottom)
+{
+    auto const root = make<QvObject>("root"), a = make<QvObject>("A");
+    auto const a1 = make("A1"), b = make("B");
+    root->add(a);
+    a->add(a1);
+    root->add(b);
+    Listener listener;
+    for (QvExtension const* const extension :
+        std::initializer_list<QvExtension*>{root.get(), a.get(), a1.get(), b.get()}) {
+        listener.listenTo(extension->getContentID());
+    }
+    EXPECT_TRUE(QvContentRegistry::registerExtension(root.get()));
+    EXPECT_THAT(takeEvents(), IsEmpty());
+    QvContentRegistry::unregisterExtension(root.get());
+    EXPECT_THAT(takeEvents(), ElementsAre("unregistered B", "unregistered A1", "unregistered A", "unregistered root"));
+    EXPECT_FALSE(QvContentRegistry::isRegistered(a1->getContentID()));
+    EXPECT_TRUE(QvContentRegistry::registerExtension(root.get()));
+    EXPECT_THAT(takeEvents(), ElementsAre("registered root", "registered A", "registered A1", "registered B"));
+}
+
+TEST_F(ContentRegistry, LeavesAnIDToItsHolder)
+{
+    auto const holder = make("holder"), child = make("child");
+    auto const late = make<QvObject>("late");
+    late->add(child);
+    QvContentRegistry::unregisterExtension(late.get());
+    QvContentID const own = late->getContentID();
+    late->_setContentID(holder->getContentID());
+    RecordedLog const log;
+    EXPECT_FALSE(QvContentRegistry::registerExtension(late.get()));
+    EXPECT_EQ(QvContentRegistry::getExtension(holder->getContentID()), holder.get());
+    EXPECT_TRUE(QvContentRegistry::isRegistered(child->getContentID()));
+    ASSERT_EQ(log.messages().size(), 1u);
+    EXPECT_EQ(log.messages()[0].text, "QvContentRegistry::registerExtension: trying to register 'late', but the ID is "
+                                      "already taken by 'holder'.\n");
+}
+
+TEST_F(ContentRegistry, MovesAnExtensionToItsNewID)
+{
+    auto const extension = make("E"), other = make("other");
+    QvContentID const previous = extension->getContentID(), next = QvContentID::createUnique();
+    QvContentRegistry::ignoreExtension(extension.get());
+    Listener atNext("next "), atPrevious("previous ");
+    atPrevious.listenTo(previous);
+    atNext.listenTo(next);
+    extension->_setContentID(next);
+    EXPECT_THAT(takeEvents(), ElementsAre("next changed E", "previous changed E"));
+    EXPECT_FALSE(QvContentRegistry::isRegistered(previous));
+    EXPECT_TRUE(QvContentRegistry::isIgnored(extension.get()));
+    EXPECT_THAT(QvContentRegistry::getExtensionsFromRawID(previous.getRawIDAsWords()), IsEmpty());
+    EXPECT_THAT(QvContentRegistry::getExtensionsFromRawID(next.getRawIDAsWords()), ElementsAre(extension.get()));
+    EXPECT_FALSE(QvContentRegistry::updateExtensionId(extension.get(), next));
+
+    // A taken id: the extension is registered under neither.
+    extension->_setContentID(other->getContentID());
+    EXPECT_THAT(takeEvents(), IsEmpty());
+    EXPECT_FALSE(QvContentRegistry::isRegistered(next));
+    EXPECT_EQ(QvContentRegistry::getExtension(other->getContentID()), other.get());
+}
+
+TEST_F(ContentRegistry, LetsAnExtensionStandInForOneThatGoes)
+{
+    auto const going = make("going"), staying = make("staying");
+    Listener listener;
+    listener.listenTo(going->getContentID());
+    EXPECT_FALSE(QvContentRegistry::updateExtensionId(staying.get(), going->getContentID()));
+    EXPECT_THAT(takeEvents(), ElementsAre("changed staying"));
+    // Whoever looks for the only extension of a raw id finds it, and the other one not at all.
+    EXPECT_THAT(QvContentRegistry::getExtensionsFromRawID(staying->getContentID().getRawIDAsWords()),
+        ElementsAre(staying.get()));
+    EXPECT_THAT(QvContentRegistry::getExtensionsFromRawID(going->getContentID().getRawIDAsWords()), IsEmpty());
+}
+
+TEST_F(ContentRegistry, FindsAllOccurrencesOfARawID)
+{
+    auto const first = make("first"), second = make("second");
+    QvContentID id = QvContentID::createUnique();
+    id.setFile("a.obj");
+    first->_setContentID(id);
+    id.setFile("b.obj");
+    second->_setContentID(id);
+    EXPECT_THAT(QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords()),
+        UnorderedElementsAre(first.get(), second.get()));
+}
+
+TEST_F(ContentRegistry, CountsWhoIgnoresASubtree)
+{
+    auto const root = make<QvObject>("root");
+    auto const child = make("child");
+    root->add(child);
+    Listener listener;
+    listener.listenTo(root->getContentID());
+    listener.listenTo(child->getContentID());
+    QvContentRegistry::ignoreExtension(root.get());
+    QvContentRegistry::ignoreExtension(root.get());
+    QvContentRegistry::unignoreExtension(root.get());
+    EXPECT_THAT(takeEvents(), ElementsAre("ignored root", "ignored child"));
+    EXPECT_TRUE(QvContentRegistry::isIgnored(child.get()));
+    EXPECT_EQ(QvContentRegistry::getExtension(child->getContentID()), child.get());
+    QvContentRegistry::unignoreExtension(root.get());
+    EXPECT_THAT(takeEvents(), ElementsAre("unignored root", "unignored child"));
+
+    QvContentRegistry::unignoreExtension(child.get());
+    QvContentRegistry::ignoreExtension(child.get());
+    EXPECT_FALSE(QvContentRegistry::isIgnored(child.get()));
+    EXPECT_THAT(takeEvents(), IsEmpty());
+}
+
+TEST_F(ContentRegistry, TellsWhoeverListensToAReplacedExtension)
+{
+    auto const old = make("old"), next = make("next");
+    Listener listener;
+    listener.listenTo(old->getContentID());
+    QvContentRegistry::replaceExtension(old.get(), next.get());
+    QvContentRegistry::replaceExtension(old.get(), old.get());
+    QvContentRegistry::replaceExtension(old.get(), nullptr);
+    EXPECT_THAT(takeEvents(), ElementsAre("old replaced by next"));
+    EXPECT_EQ(QvContentRegistry::getExtension(old->getContentID()), old.get());
+}
+
+/// The two listeners of each case change each other's registration from inside the same notification.
+TEST_F(ContentRegistry, HasChangesOfListenersWaitForTheNotificationsToEnd)
+{
+    auto const extension = make("E"), replacing = make("R");
+    QvContentID const id = extension->getContentID();
+    std::function<void()> const notifications[] = {
+        [&] { QvContentRegistry::ignoreExtension(extension.get()); },
+        [&] { QvContentRegistry::replaceExtension(extension.get(), replacing.get()); },
+        [&] { extension->_setContentID(QvContentID::createUnique()); },
+    };
+    for (auto const& notify : notifications) {
+        extension->_setContentID(id);
+        Listener first, second, added;
+        first.listenTo(id);
+        second.listenTo(id);
+        // Whichever is called first removes the other one, which is then gone for this notification too.
+        first.onEvent = [&] { QvContentRegistry::removeListener(&second, id); };
+        second.onEvent = [&] { QvContentRegistry::removeListener(&first, id); };
+        takeEvents();
+        notify();
+        EXPECT_EQ(takeEvents().size(), 1u);
+    }
+
+    extension->_setContentID(id);
+    Listener again, late;
+    again.listenTo(id);
+    again.onEvent = [&] {
+        QvContentRegistry::removeListener(&again, id);
+        QvContentRegistry::addListener(&again, id);
+        late.listenTo(id);
+    };
+    QvContentRegistry::replaceExtension(extension.get(), replacing.get());
+    EXPECT_EQ(takeEvents().size(), 1u);
+    again.onEvent = nullptr;
+    QvContentRegistry::replaceExtension(extension.get(), replacing.get());
+    EXPECT_EQ(takeEvents().size(), 2u);
+}
+
+TEST_F(ContentRegistry, GoesOnAfterAListenerThrows)
+{
+    auto const extension = make("E"), replacing = make("R");
+    QvContentID const id = extension->getContentID();
+    Listener listener, late;
+    listener.listenTo(id);
+    listener.onEvent = [&] {
+        late.listenTo(id);
+        throw std::runtime_error("listener");
+    };
+    EXPECT_THROW(QvContentRegistry::replaceExtension(extension.get(), replacing.get()), std::runtime_error);
+    QvContentRegistry::removeListener(&listener, id);
+    takeEvents();
+    QvContentRegistry::replaceExtension(extension.get(), replacing.get());
+    EXPECT_EQ(takeEvents().size(), 1u);
+}
+
+} // namespace
