@@ -5,6 +5,9 @@
 
 namespace QvMath {
 
+template <class T>
+class Vector3T;
+
 /// A rotation as four contiguous numbers, the scalar part first: w, x, y, z.
 template <class T>
 class QuaternionT
@@ -49,6 +52,8 @@ public:
     {
         return std::equal(m_values, m_values + 4, other.m_values);
     }
+
+    void toAxisAngle(Vector3T<T>* axis, T* angle) const;
 
 private:
     T m_values[4] = {1, 0, 0, 0};

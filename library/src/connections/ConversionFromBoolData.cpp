@@ -1,0 +1,17 @@
+#include "connections/ConversionFromBoolData.h"
+
+namespace QvSim {
+
+const Qv::QvID ConversionFromBoolData::kTrueValueID("True Value");
+const Qv::QvID ConversionFromBoolData::kFalseValueID("False Value");
+
+ConversionFromBoolData::ConversionFromBoolData(Qv::QvID const& id, QvData::Container* parent)
+    : QvData::Container(id, parent)
+    , trueValue(kTrueValueID, 1.0, this)
+    , falseValue(kFalseValueID, 0.0, this)
+{
+}
+
+ConversionFromBoolData::~ConversionFromBoolData() = default;
+
+} // namespace QvSim

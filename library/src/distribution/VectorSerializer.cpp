@@ -1,0 +1,289 @@
+#include "distribution/VectorSerializer.h"
+
+#include "QvData/VectorBase.h"
+#include "QvPlatform/Directory.h"
+#include "QvPlatform/File.h"
+#include "QvPlatform/Filesystem.h"
+#include "QvPlatform/Process.h"
+#include "VectorItems.h"
+#include "distribution/QvSerializationUtils.h"
+#include "extensions/QvExtension.h"
+#include "objects/QvObject.h"
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+#include <limits>
+
+namespace QvSim::QvSerializationUtils {
+
+namespace {
+
+/// Larger vectors go as segments of what has changed.
+constexpr std::size_t kAlwaysCompleteSize = 4095;
+constexpr std::size_t kLargestMemory = std::numeric_limits<std::uint32_t>::max();
+
+// The refresh sends a large vector again about every 60 frames.
+constexpr std::uint32_t kRefreshFrames = 60;
+constexpr std::uint32_t kLargestRefresh = 10240;
+
+struct Header
+{
+    std::uint32_t itemCount = 0;
+    std::uint32_t segmentCount = 0;
+    std::uint32_t payloadSize = 0;
+};
+
+using Segment = VectorSerializer::SegmentDefinition;
+
+template <class Segments>
+std::uint64_t payloadSizeOf(Segments const& segments)
+{
+    std::uint64_t size = 0;
+    for (Segment const& segment : segments)
+        size += sizeof(Segment) + segment.length;
+    return size;
+}
+
+char* memoryOf(QvData::VectorBase& vector)
+{
+    return static_cast<char*>(vector.getRawMemory());
+}
+
+template <class Record>
+void write(std::ostream& stream, Record const& record)
+{
+    bufWrite(stream, reinterpret_cast<char const*>(&record), sizeof record);
+}
+
+template <class Record>
+void read(std::istream& stream, Record& record)
+{
+    bufRead(stream, reinterpret_cast<char*>(&record), sizeof record);
+}
+
+} // namespace
+
+bool VectorSerializer::mDumpInitialVectorContent = false;
+std::string VectorSerializer::mDumpInitialVectorContentFilter;
+
+VectorSerializer::VectorSerializer(QvData::VectorBase* vector)
+    : m_vector(vector)
+{
+    if (vector) {
+        m_copy.reset(static_cast<QvData::VectorBase*>(vector->clone(nullptr)));
+        m_copy->enableIncrementalDataTransfer(false);
+    }
+}
+
+VectorSerializer::~VectorSerializer() = default;
+
+bool VectorSerializer::serialize(std::ostream& stream, bool complete)
+{
+    if (!m_vector || !m_vector->isValid())
+        return false;
+    const std::size_t count = m_vector->size();
+    const std::size_t size = m_vector->getRawMemorySize();
+    if (size > kLargestMemory) {
+        stream.setstate(std::ios_base::badbit);
+        return false;
+    }
+
+    const bool dump = mDumpInitialVectorContent && count != 0 && m_copy->size() == 0;
+    if (std::exchange(m_sendWhole, false) || size <= kAlwaysCompleteSize) {
+        complete = true;
+    } else if (count != m_copy->size() || count != m_sentCount) {
+        // The receivers may hold nothing of it: small vectors leave the copy as it was.
+        m_copy->copyValue(*m_vector);
+        complete = true;
+    }
+    m_sentCount = count;
+    if (dump)
+        _dumpInitialVectorContent();
+    if (count == 0) {
+        write(stream, Header{});
+        return complete;
+    }
+
+    Segments segments;
+    if (complete) {
+        segments.push_back({0, static_cast<std::uint32_t>(size)});
+    } else {
+        if (m_vector->isTracking())
+            addRecordedChanges(segments);
+        else
+            addChangedChunks(segments);
+        addRollingRefresh(segments);
+    }
+    m_vector->clearChanges();
+
+    const std::uint64_t payloadSize = payloadSizeOf(segments);
+    if (payloadSize > kLargestMemory) {
+        stream.setstate(std::ios_base::badbit);
+        return complete;
+    }
+    write(stream, Header{static_cast<std::uint32_t>(count), static_cast<std::uint32_t>(segments.size()),
+                      static_cast<std::uint32_t>(payloadSize)});
+    for (Segment const& segment : segments) {
+        write(stream, segment);
+        bufWrite(stream, memoryOf(*m_vector) + segment.offset, segment.length);
+    }
+    return complete;
+}
+
+void VectorSerializer::addChangedChunks(Segments& segments)
+{
+    const std::size_t size = m_vector->getRawMemorySize();
+    const std::size_t chunkSize = 1024 + 1024 % (size / m_vector->size());
+    char const* const live = memoryOf(*m_vector);
+    char* const copy = memoryOf(*m_copy);
+    for (std::size_t offset = 0; offset < size; offset += chunkSize) {
+        const std::size_t length = std::min(chunkSize, size - offset);
+        if (std::memcmp(copy + offset, live + offset, length) != 0) {
+            std::memcpy(copy + offset, live + offset, length);
+            segments.push_back({static_cast<std::uint32_t>(offset), static_cast<std::uint32_t>(length)});
+        }
+    }
+}
+
+void VectorSerializer::addRecordedChanges(Segments& segments)
+{
+    const std::size_t itemSize = m_vector->getRawMemorySize() / m_vector->size();
+    for (QvData::VectorBase::Change const& change : m_vector->getChanges()) {
+        const std::size_t offset = itemSize * change.start;
+        const std::size_t length = itemSize * (change.end - change.start);
+        std::memcpy(memoryOf(*m_copy) + offset, memoryOf(*m_vector) + offset, length);
+        segments.push_back({static_cast<std::uint32_t>(offset), static_cast<std::uint32_t>(length)});
+    }
+}
+
+void VectorSerializer::addRollingRefresh(Segments& segments)
+{
+    const std::uint32_t size = static_cast<std::uint32_t>(m_vector->getRawMemorySize());
+    const std::uint32_t budget = std::min(size / kRefreshFrames, kLargestRefresh);
+    const std::uint64_t payload = payloadSizeOf(segments);
+    std::int64_t room = payload < budget ? budget - payload : 0;
+
+    if (m_refreshCursor > size)
+        m_refreshCursor = 0;
+    if (m_refreshCursor + room > size) {
+        const std::uint32_t rest = size - m_refreshCursor;
+        segments.push_back({m_refreshCursor, rest});
+        m_refreshCursor = 0;
+        room -= rest + sizeof(Segment);
+        if (room <= 0)
+            return;
+    }
+    segments.push_back({m_refreshCursor, static_cast<std::uint32_t>(room)});
+    m_refreshCursor += static_cast<std::uint32_t>(room);
+}
+
+void VectorSerializer::deserialize(std::istream& stream, bool apply)
+{
+    Header header;
+    read(stream, header);
+    if (stream.fail())
+        return;
+    if (!apply || !m_vector) {
+        skipBytes(stream, header.payloadSize);
+        return;
+    }
+    if (std::uint64_t(header.itemCount) * itemSizeOf(m_vector->getDataType()) > kLargestMemory) {
+        stream.setstate(std::ios_base::failbit);
+        return;
+    }
+
+    // Segments of another size say nothing of the new content.
+    if (m_copy->size() != header.itemCount || (!m_assembling && m_vector->size() != header.itemCount)) {
+        m_assembling = true;
+        m_received.clear();
+    }
+    m_copy->resize(header.itemCount);
+    if (header.segmentCount != 0) {
+        readSegments(stream, header.segmentCount);
+    } else if (header.itemCount == 0 && m_vector->size() != 0) {
+        m_vector->resize(0);
+        m_assembling = false;
+    }
+}
+
+void VectorSerializer::readSegments(std::istream& stream, std::uint32_t count)
+{
+    const std::size_t size = m_copy->getRawMemorySize();
+    char* const copy = memoryOf(*m_copy);
+    bool changed = false;
+    for (std::uint32_t i = 0; i < count; ++i) {
+        Segment segment;
+        read(stream, segment);
+        if (stream.fail())
+            break;
+        if (std::uint64_t(segment.offset) + segment.length > size) {
+            skipBytes(stream, segment.length);
+            continue;
+        }
+        char* const received = copy + segment.offset;
+        bufRead(stream, received, segment.length);
+        cleanItems(m_copy->getDataType(), received, segment.length);
+        if (stream.fail())
+            break;
+        if (m_assembling) {
+            m_received.insert(segment);
+            continue;
+        }
+        char* const live = memoryOf(*m_vector) + segment.offset;
+        changed = changed || std::memcmp(live, received, segment.length) != 0;
+        std::memcpy(live, received, segment.length);
+    }
+    if (m_assembling)
+        finishAssembling();
+    if (changed)
+        m_vector->refreshObservers();
+}
+
+/// Shows the vector once the segments cover all of it.
+void VectorSerializer::finishAssembling()
+{
+    std::uint64_t covered = 0;
+    for (Segment const& segment : m_received) {
+        if (segment.offset > covered)
+            return;
+        covered = std::max<std::uint64_t>(covered, std::uint64_t(segment.offset) + segment.length);
+    }
+    if (covered < m_copy->getRawMemorySize())
+        return;
+
+    m_assembling = false;
+    m_received.clear();
+    const bool dump = mDumpInitialVectorContent && m_vector->size() == 0 && m_copy->size() != 0;
+    m_vector->copyValue(*m_copy);
+    if (dump)
+        _dumpInitialVectorContent();
+}
+
+void VectorSerializer::enableInitialVectorContentDump(bool enable, std::string const& filter)
+{
+    mDumpInitialVectorContent = enable;
+    mDumpInitialVectorContentFilter = filter;
+}
+
+void VectorSerializer::_dumpInitialVectorContent() const
+{
+    if (!mDumpInitialVectorContent)
+        return;
+    std::string const& filter = mDumpInitialVectorContentFilter;
+    if (!filter.empty() && !(m_vector->getID() == Qv::QvID(filter)))
+        return;
+
+    std::string name = "dumpVectors_" + Process::getHostName() + "_" + std::to_string(Process::getProcessID()) + "//";
+    if (QvExtension* extension = m_vector->getOwnerExtension()) {
+        if (QvObject* owner = extension->getOwner())
+            name += owner->getName() + ".";
+        name += extension->getName() + "." + m_vector->getPath() + ".bin";
+    }
+    if (!QvPlatform::Filesystem::create(QvPlatform::Directory(QvPlatform::File(name))))
+        return;
+    std::ofstream(name, std::ios::binary | std::ios::trunc)
+        .write(memoryOf(*m_vector), static_cast<std::streamsize>(m_vector->getRawMemorySize()));
+}
+
+} // namespace QvSim::QvSerializationUtils
