@@ -702,7 +702,7 @@ void readString(std::istream& stream, std::string& text)
 
 void serializeExtensionReference(std::ostream& stream, QvExtension* extension, QvObject* root)
 {
-    writeString(stream, QvContentPath(extension, root).getText());
+    writeString(stream, QvContentPath(extension, root).getPath());
 }
 
 QvExtension* deserializeExtensionReference(std::istream& stream, QvObject* root)

@@ -13,7 +13,7 @@ namespace {
 
 std::string pathOf(QvExtension const& extension)
 {
-    return QvContentPath(&extension, nullptr).getText();
+    return QvContentPath(const_cast<QvExtension*>(&extension), nullptr).getPath();
 }
 
 char const* typeOf(QvExtension const& extension)
