@@ -56,6 +56,8 @@ private:
     class FieldListener;
     class ObjectImpl;
 
+    static bool setUnconnected(MatrixField& field, const Matrix& transform);
+
     MatrixField m_localTransform;
     MatrixField m_parentTransform;
     MatrixField m_worldTransform;
