@@ -28,7 +28,7 @@ public:
     struct ModuleFunctor
     {
         QvWeakInterface<ISimulatorModule> module;
-        QvProfilingSectionInfoAlternate* alternateSection;
+        QvProfilingSectionInfoAlternate const* alternateSection;
         std::function<void(eApplicationMode)> call;
 
         /// The same living module, or both without one.

@@ -99,9 +99,13 @@ public:
 
     std::size_t _getRemainingSize() const { return m_bytes.size() - m_readCursor; }
 
-private:
-    friend class EventManagerImplementation;
+    /// Reads from the beginning again.
+    void _rewind() const { m_readCursor = 0; }
 
+    /// Gives the bytes away.
+    std::vector<std::uint8_t> _takeData();
+
+private:
     template <class T>
     EventData& insert(T value)
     {

@@ -38,15 +38,10 @@ public:
     void listenEvent(QvSimEvent const& event) override;
 
 private:
-    struct ByValue
-    {
-        bool operator()(Qv::QvID const& left, Qv::QvID const& right) const;
-    };
-
     EventIDList();
 
-    std::set<Qv::QvID, ByValue> m_localNames;
-    std::set<Qv::QvID, ByValue> m_learnedNames;
+    std::set<Qv::QvID> m_localNames;
+    std::set<Qv::QvID> m_learnedNames;
     std::deque<Qv::QvID> m_pendingNames;
     mutable QvPlatform::Mutex m_mutex;
 };

@@ -21,11 +21,11 @@ public:
     bool sendEvent(EventId id, EventData const& data) override;
 
     /// These work without a manager too. "Immediately" calls the listeners on the calling thread.
-    bool sendEventLocally(EventId id, EventData const& data);
-    bool sendEventLocallyImmediately(EventId id, EventData const& data);
-    bool sendEventLocallyAndRemotelyImmediately(EventId id, EventData const& data);
-    bool sendEventRemotely(EventId id, EventData const& data);
-    bool sendEventRemotelyImmediately(EventId id, EventData const& data);
+    static bool sendEventLocally(EventId id, EventData const& data);
+    static bool sendEventLocallyImmediately(EventId id, EventData const& data);
+    static bool sendEventLocallyAndRemotelyImmediately(EventId id, EventData const& data);
+    static bool sendEventRemotely(EventId id, EventData const& data);
+    static bool sendEventRemotelyImmediately(EventId id, EventData const& data);
 
     /// The id of a framework event.
     static EventId createInternalEventId(std::string const& name);

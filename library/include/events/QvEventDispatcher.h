@@ -6,6 +6,8 @@
 #include "events/QvSimEvent.h"
 #include "extensions/QvSmartInterface.h"
 
+#include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <list>
 #include <map>
@@ -36,13 +38,14 @@ public:
 
     /// "Immediately" delivers on the calling thread. An event with a delay is sent at the first frame start after it.
     static void sendEventLocally(QvSimEvent event);
-    static void sendEventLocallyImmediately(QvSimEvent const& event);
+    static void sendEventLocallyImmediately(QvSimEvent event);
     static void sendEventLocallyAndRemotely(QvSimEvent event);
-    static void sendEventLocallyAndRemotelyImmediately(QvSimEvent const& event);
+    static void sendEventLocallyAndRemotelyImmediately(QvSimEvent event);
     static void sendEventRemotely(QvSimEvent event);
-    static void sendEventRemotelyImmediately(QvSimEvent const& event);
+    static void sendEventRemotelyImmediately(QvSimEvent event);
     /// Delivers on the dispatch thread and returns when that is done.
     static void sendEventLocallyImmediatelyBlocking(QvSimEvent const& event);
+    static void sendEventImplementation(QvSimEvent event, bool immediate, bool local, bool remote);
 
     /// The start and the end of a frame.
     static void preUpdate();
@@ -73,16 +76,17 @@ private:
     QvEventDispatcher();
     ~QvEventDispatcher();
 
-    void sendQueued(QvSimEvent&& event, bool local, bool remote);
-    void sendImmediately(QvSimEvent const& event, bool local, bool remote);
-    void deliverOutsideApplication();
-    void addLocalEvent(QvSimEvent&& event);
-    void addRemoteEvent(QvSimEvent&& event);
+    void addLocalEvent(QvSimEvent event);
+    void addRemoteEvent(QvSimEvent const& event);
     void _addDelayedEvent(QvSimEvent event, bool local, bool remote);
+    void sendDueEvents();
+    void discardDelayedEvents();
     void notifyListeners(QvSimEvent const& event);
     void notifyListenersImplementation(std::vector<QvSimEvent>& events);
+    void receiveRemoteEvents(std::vector<QvSimEvent>& batch);
     void notifySharedEventChannel(QvSimEvent const& event);
-    void sendDueEvents();
+    void putBack(std::vector<QvSimEvent>& events, std::size_t firstUndelivered);
+    void keepMemory(std::vector<QvSimEvent>& events);
     QvSmartInterface<NetworkConfiguration> getNetworkConfiguration();
 
     std::multimap<std::int32_t, QvSimEventListener*> m_listeners;
@@ -91,15 +95,19 @@ private:
     QvPlatform::Mutex m_localMutex;
     std::vector<QvSimEvent> m_remoteEvents;
     QvPlatform::Mutex m_remoteMutex;
-    std::uint64_t m_dispatchThread = 0;
+    std::atomic<std::uint64_t> m_dispatchThread = 0;
     std::list<DelayedEvent> m_delayedEvents;
     QvPlatform::Mutex m_delayedMutex;
-    bool m_externalControl = false;
+    std::atomic<bool> m_externalControl = false;
     QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
     ApplicationContext m_applicationContext;
+    /// Guards the network configuration only.
     QvPlatform::Mutex m_networkMutex;
     /// The event channel may work with a batch until the next one.
     std::vector<QvSimEvent> m_outgoingEvents;
+    /// Memory of delivered and sent events, used again so that a frame's events need none: guarded like the queues.
+    std::vector<QvSimEvent> m_spareLocalEvents;
+    std::vector<std::vector<std::uint8_t>> m_sparePayloads;
 };
 
 } // namespace QvSim

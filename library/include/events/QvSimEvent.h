@@ -23,6 +23,8 @@ public:
     QvSimEvent(std::int32_t id, std::string const& sender, std::vector<std::uint8_t> payload);
 
     QvSimEvent(QvSimEvent const& other);
+    /// A copy whose payload takes the place of the old contents of `memory`.
+    QvSimEvent(QvSimEvent const& other, std::vector<std::uint8_t> memory);
     QvSimEvent(QvSimEvent&& other) noexcept;
     /// Takes what the event says; the done signal stays with the event that had it.
     QvSimEvent& operator=(QvSimEvent const& other);

@@ -1,0 +1,230 @@
+#include "events/QvErrorHandler.h"
+
+#include "QvPlatform/LogFile.h"
+#include "QvPlatform/Mutex.h"
+#include "QvPlatform/Process.h"
+#include "QvPlatform/QvThread.h"
+#include "events/EventManagerInternal.h"
+#include "events/QvEventDispatcher.h"
+#include "events/QvRuntimeError.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+namespace QvSim {
+
+EventId const kErrorMessageEvent = EventManagerInternal::createInternalEventId("Error Manager: Error Message");
+
+std::atomic<bool> QvErrorHandler::sLogToConsole = true;
+std::atomic<bool> QvErrorHandler::sDispatchToNetwork = true;
+
+namespace {
+
+using ErrorListeners = QvData::Delegate<std::string const&>;
+
+constexpr std::size_t kBufferSize = 4096;
+constexpr std::uint32_t kMillisecondsBeforeExit = 3000;
+/// What is logged while a message is published or reported is published and reported itself, but what that causes is
+/// only written: a listener that logs would never end otherwise.
+constexpr int kDeepestPublished = 2;
+
+struct State
+{
+    QvPlatform::Mutex mutex;
+    std::shared_ptr<EventManagerInternal> eventManager;
+    std::shared_ptr<ErrorListeners> listeners;
+    /// A delegate is called by one thread at a time.
+    QvPlatform::Mutex callMutex;
+    bool installed = false;
+    Qv::LogHandler replacedHandler = nullptr;
+    std::string lastMessage;
+    std::string source;
+};
+
+State& state()
+{
+    static State& instance = *new State;
+    return instance;
+}
+
+char const* prefixOf(Qv::eLogLevel level)
+{
+    switch (level) {
+    case Qv::eLogFatal:
+        return "FATAL - ";
+    case Qv::eLogError:
+        return "ERROR - ";
+    case Qv::eLogWarn:
+        return "WARN - ";
+    case Qv::eLogInfo:
+        return "INFO - ";
+    case Qv::eLogDebug:
+        return "DEBUG - ";
+    case Qv::eLogTrace:
+        return "TRACE - ";
+    default:
+        return "";
+    }
+}
+
+std::string formatMessage(Qv::eLogLevel level, char const* format, va_list arguments)
+{
+    char buffer[kBufferSize];
+    int const prefixLength = std::snprintf(buffer, sizeof buffer, "%s", prefixOf(level));
+    std::vsnprintf(
+        buffer + prefixLength, sizeof buffer - 1 - static_cast<std::size_t>(prefixLength), format, arguments);
+    std::string message(buffer);
+    if (!message.ends_with('\n')) {
+        message += '\n';
+    }
+    return message;
+}
+
+void writeLine(std::string const& message, std::time_t time)
+{
+    char text[32];
+    std::string line(ctime_r(&time, text));
+    line.pop_back(); // its newline
+    line += " - " + message;
+    Qv::printToLogFile(line);
+    if (QvErrorHandler::sLogToConsole) {
+        std::fputs(line.c_str(), stderr);
+    }
+}
+
+void callErrorListeners(std::string const& message)
+{
+    std::shared_ptr<ErrorListeners> listeners;
+    {
+        std::lock_guard const lock(state().mutex);
+        listeners = state().listeners;
+    }
+    if (listeners) {
+        std::lock_guard const lock(state().callMutex);
+        (*listeners)(message);
+    }
+}
+
+[[noreturn]] void endProcess()
+{
+    QvEventDispatcher::postUpdate();
+    Qv::QvThreadSleep(kMillisecondsBeforeExit);
+    std::exit(1);
+}
+
+} // namespace
+
+void QvErrorHandler::Register()
+{
+    State& self = state();
+    {
+        std::lock_guard const lock(self.mutex);
+        if (!self.installed) {
+            self.listeners = std::make_shared<ErrorListeners>();
+            self.replacedHandler = Qv::LogSetHandler(&LogHandler);
+            self.installed = true;
+        }
+    }
+    static bool const unregistersAtExit = std::atexit(&Unregister) == 0;
+    static_cast<void>(unregistersAtExit);
+}
+
+void QvErrorHandler::Unregister()
+{
+    State& self = state();
+    std::shared_ptr<ErrorListeners> listeners;
+    std::lock_guard const lock(self.mutex);
+    if (!self.installed) {
+        return;
+    }
+    listeners = std::exchange(self.listeners, nullptr);
+    Qv::LogSetHandler(std::exchange(self.replacedHandler, nullptr));
+    self.installed = false;
+    self.lastMessage.clear();
+}
+
+void QvErrorHandler::setEventManager(EventManager* manager)
+{
+    auto wrapper = manager ? std::make_shared<EventManagerInternal>(manager) : nullptr;
+    std::lock_guard const lock(state().mutex);
+    state().eventManager.swap(wrapper);
+}
+
+QvData::DelegateConnection QvErrorHandler::registerListener(std::function<void(std::string const&)> callback)
+{
+    std::lock_guard const lock(state().mutex);
+    return state().listeners ? state().listeners->add(std::move(callback)) : QvData::DelegateConnection();
+}
+
+void QvErrorHandler::setLogFile(std::string const& prefix)
+{
+    Qv::setLogFile(prefix);
+}
+
+std::string QvErrorHandler::getLogFile()
+{
+    return Qv::getLogFile();
+}
+
+void QvErrorHandler::LogHandler(Qv::eLogLevel level, char const* format, va_list arguments)
+{
+    if (level > Qv::LogGetLevel()) {
+        return;
+    }
+    thread_local int depth = 0;
+
+    struct DepthGuard
+    {
+        DepthGuard() { ++depth; }
+
+        ~DepthGuard() { --depth; }
+    } const guard;
+
+    bool const isPublished = depth <= kDeepestPublished;
+
+    std::string const message = formatMessage(level, format, arguments);
+    std::time_t const now = std::time(nullptr);
+    if (isPublished) {
+        _dispatchError(level, message, now);
+    }
+    writeLine(message, now);
+
+    if (level == Qv::eLogError || level == Qv::eLogFatal) {
+        if (isPublished) {
+            callErrorListeners(message);
+        }
+        if (level == Qv::eLogFatal) {
+            endProcess();
+        }
+        throw QvRuntimeError(message);
+    }
+}
+
+void QvErrorHandler::_dispatchError(int level, std::string const& message, std::int64_t time)
+{
+    State& self = state();
+    EventData data;
+    std::shared_ptr<EventManagerInternal> manager;
+    {
+        std::lock_guard const lock(self.mutex);
+        if (self.source.empty()) {
+            self.source = Process::getHostNameProcessID();
+        }
+        manager = self.eventManager;
+        if (!manager || message == self.lastMessage) {
+            return;
+        }
+        self.lastMessage = message;
+        data << self.source << message << level << time;
+    }
+    manager->sendEventLocally(kErrorMessageEvent, data);
+    if (sDispatchToNetwork || level <= Qv::eLogError) {
+        manager->sendEventRemotelyImmediately(kErrorMessageEvent, data);
+    }
+}
+
+} // namespace QvSim

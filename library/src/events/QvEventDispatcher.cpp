@@ -1,0 +1,387 @@
+#include "events/QvEventDispatcher.h"
+
+#include "QvPlatform/QvThread.h"
+#include "distribution/NetworkConfiguration.h"
+#include "distribution/QvSharedEventChannel.h"
+#include "events/QvSimEventListener.h"
+#include "monitoring/QvProfiler.h"
+#include "monitoring/QvScopedProfilingSection.h"
+
+#include <boost/container/small_vector.hpp>
+
+#include <algorithm>
+#include <iterator>
+#include <mutex>
+#include <utility>
+
+namespace QvSim {
+
+namespace {
+
+QvProfilingSectionInfo const* const kLocalEventsSection =
+    QvProfiler::registerSection("LocalEvents", "", "Time taken to notify listeners for local events");
+QvProfilingSectionInfo const* const kRemoteEventsSection =
+    QvProfiler::registerSection("RemoteEvents", "", "Time taken to dispatch remote events");
+QvProfilingSectionInfo const* const kDelayedEventsSection =
+    QvProfiler::registerSection("DelayedEvents", "", "Time taken to process delayed events");
+
+/// More than this is given back instead of being kept for later events.
+constexpr std::size_t kMostSparePayloads = 256;
+constexpr std::size_t kLargestSparePayload = 1024;
+
+/// Frees a sender that waits for the event, whether it was delivered, failed or is dropped.
+void signalIfAutomatic(QvSimEvent const& event)
+{
+    if (event.isDoneSignalAutomatic()) {
+        event.signalDone();
+    }
+}
+
+} // namespace
+
+QvEventDispatcher::QvEventDispatcher() = default;
+QvEventDispatcher::~QvEventDispatcher() = default;
+
+QvEventDispatcher& QvEventDispatcher::instance()
+{
+    static QvEventDispatcher& dispatcher = *new QvEventDispatcher;
+    return dispatcher;
+}
+
+void QvEventDispatcher::registerListener(std::int32_t id, QvSimEventListener* listener)
+{
+    if (!listener) {
+        return;
+    }
+    QvEventDispatcher& self = instance();
+    std::lock_guard const lock(self.m_listenersMutex);
+    auto const [first, last] = self.m_listeners.equal_range(id);
+    if (std::none_of(first, last, [&](auto const& entry) { return entry.second == listener; })) {
+        self.m_listeners.emplace(id, listener);
+    }
+}
+
+void QvEventDispatcher::unregisterListener(std::int32_t id, QvSimEventListener* listener)
+{
+    QvEventDispatcher& self = instance();
+    std::lock_guard const lock(self.m_listenersMutex);
+    auto const [first, last] = self.m_listeners.equal_range(id);
+    auto const entry = std::find_if(first, last, [&](auto const& candidate) { return candidate.second == listener; });
+    if (entry != last) {
+        self.m_listeners.erase(entry);
+    }
+}
+
+void QvEventDispatcher::sendEventLocally(QvSimEvent event)
+{
+    sendEventImplementation(std::move(event), false, true, false);
+}
+
+void QvEventDispatcher::sendEventLocallyImmediately(QvSimEvent event)
+{
+    sendEventImplementation(std::move(event), true, true, false);
+}
+
+void QvEventDispatcher::sendEventLocallyAndRemotely(QvSimEvent event)
+{
+    sendEventImplementation(std::move(event), false, true, true);
+}
+
+void QvEventDispatcher::sendEventLocallyAndRemotelyImmediately(QvSimEvent event)
+{
+    sendEventImplementation(std::move(event), true, true, true);
+}
+
+void QvEventDispatcher::sendEventRemotely(QvSimEvent event)
+{
+    sendEventImplementation(std::move(event), false, false, true);
+}
+
+void QvEventDispatcher::sendEventRemotelyImmediately(QvSimEvent event)
+{
+    sendEventImplementation(std::move(event), true, false, true);
+}
+
+void QvEventDispatcher::sendEventLocallyImmediatelyBlocking(QvSimEvent const& event)
+{
+    std::uint64_t const dispatchThread = instance().m_dispatchThread;
+    if (dispatchThread == 0 || dispatchThread == Qv::QvThreadGetID()) {
+        sendEventLocallyImmediately(event);
+        return;
+    }
+    event.prepareDoneSignal();
+    sendEventLocally(event);
+    event.waitForDoneSignal();
+}
+
+void QvEventDispatcher::sendEventImplementation(QvSimEvent event, bool immediate, bool local, bool remote)
+{
+    QvEventDispatcher& self = instance();
+    if (event.getDelay() != 0) {
+        self._addDelayedEvent(std::move(event), local, remote);
+    } else if (immediate) {
+        if (local) {
+            self.notifyListeners(event);
+        }
+        if (remote) {
+            self.notifySharedEventChannel(event);
+        }
+    } else {
+        if (remote) {
+            self.addRemoteEvent(event);
+        }
+        if (local) {
+            self.addLocalEvent(std::move(event));
+        }
+    }
+
+    if (!self.m_externalControl) {
+        std::uint64_t const dispatchThread = self.m_dispatchThread;
+        if (dispatchThread == 0 || dispatchThread == Qv::QvThreadGetID()) {
+            dispatchLocalEvents();
+        }
+    }
+}
+
+void QvEventDispatcher::addLocalEvent(QvSimEvent event)
+{
+    std::lock_guard const lock(m_localMutex);
+    m_localEvents.push_back(std::move(event));
+}
+
+void QvEventDispatcher::addRemoteEvent(QvSimEvent const& event)
+{
+    std::lock_guard const lock(m_remoteMutex);
+    std::vector<std::uint8_t> memory;
+    if (!m_sparePayloads.empty()) {
+        memory = std::move(m_sparePayloads.back());
+        m_sparePayloads.pop_back();
+    }
+    m_remoteEvents.emplace_back(event, std::move(memory));
+}
+
+void QvEventDispatcher::_addDelayedEvent(QvSimEvent event, bool local, bool remote)
+{
+    std::lock_guard const lock(m_delayedMutex);
+    m_delayedEvents.push_back({Qv::QvTimer(), std::move(event), local, remote});
+}
+
+void QvEventDispatcher::preUpdate()
+{
+    QvEventDispatcher& self = instance();
+    Profiler* const profiler = self.m_applicationContext.getProfiler();
+    {
+        QvScopedProfilingSection const section(profiler, kDelayedEventsSection, nullptr, nullptr);
+        self.sendDueEvents();
+    }
+    QvScopedProfilingSection const section(profiler, kLocalEventsSection, nullptr, nullptr);
+    dispatchLocalEvents();
+}
+
+void QvEventDispatcher::postUpdate()
+{
+    QvScopedProfilingSection const section(
+        instance().m_applicationContext.getProfiler(), kRemoteEventsSection, nullptr, nullptr);
+    dispatchRemoteEvents();
+}
+
+void QvEventDispatcher::sendDueEvents()
+{
+    std::list<DelayedEvent> due;
+    {
+        std::lock_guard const lock(m_delayedMutex);
+        for (auto entry = m_delayedEvents.begin(); entry != m_delayedEvents.end();) {
+            auto const next = std::next(entry);
+            if (entry->timer.getTime() >= entry->event.getDelay()) {
+                due.splice(due.end(), m_delayedEvents, entry);
+            }
+            entry = next;
+        }
+    }
+    try {
+        while (!due.empty()) {
+            DelayedEvent record = std::move(due.front());
+            due.pop_front();
+            record.event.setDelay(0);
+            sendEventImplementation(std::move(record.event), true, record.local, record.remote);
+        }
+    } catch (...) {
+        // Those behind the failed one are still due in the next frame.
+        std::lock_guard const lock(m_delayedMutex);
+        m_delayedEvents.splice(m_delayedEvents.begin(), due);
+        throw;
+    }
+}
+
+void QvEventDispatcher::discardDelayedEvents()
+{
+    std::list<DelayedEvent> discarded;
+    {
+        std::lock_guard const lock(m_delayedMutex);
+        discarded.swap(m_delayedEvents);
+    }
+    for (DelayedEvent const& record : discarded) {
+        signalIfAutomatic(record.event);
+    }
+}
+
+void QvEventDispatcher::dispatchLocalEvents()
+{
+    QvEventDispatcher& self = instance();
+    std::uint64_t noThread = 0;
+    self.m_dispatchThread.compare_exchange_strong(noThread, Qv::QvThreadGetID());
+
+    std::vector<QvSimEvent> batch;
+    {
+        std::lock_guard const lock(self.m_localMutex);
+        batch.swap(self.m_spareLocalEvents);
+        batch.swap(self.m_localEvents);
+    }
+    self.receiveRemoteEvents(batch);
+    self.notifyListenersImplementation(batch);
+    self.keepMemory(batch);
+}
+
+void QvEventDispatcher::receiveRemoteEvents(std::vector<QvSimEvent>& batch)
+{
+    auto const network = getNetworkConfiguration();
+    QvSharedEventChannel* const channel = network ? network->getEventChannel() : nullptr;
+    if (!channel) {
+        return;
+    }
+    try {
+        channel->receiveEvents(batch);
+    } catch (...) {
+        putBack(batch, 0);
+        throw;
+    }
+}
+
+void QvEventDispatcher::keepMemory(std::vector<QvSimEvent>& events)
+{
+    events.clear();
+    std::lock_guard const lock(m_localMutex);
+    if (m_spareLocalEvents.capacity() < events.capacity()) {
+        m_spareLocalEvents.swap(events);
+    }
+}
+
+void QvEventDispatcher::dispatchRemoteEvents()
+{
+    QvEventDispatcher& self = instance();
+    {
+        std::lock_guard const lock(self.m_remoteMutex);
+        for (QvSimEvent& sent : self.m_outgoingEvents) {
+            if (self.m_sparePayloads.size() < kMostSparePayloads && sent.data().capacity() <= kLargestSparePayload) {
+                self.m_sparePayloads.push_back(std::move(sent.data()));
+            }
+        }
+        self.m_outgoingEvents.clear();
+        self.m_outgoingEvents.swap(self.m_remoteEvents);
+    }
+    if (self.m_outgoingEvents.empty()) {
+        return;
+    }
+    if (auto const network = self.getNetworkConfiguration()) {
+        if (QvSharedEventChannel* const channel = network->getEventChannel()) {
+            channel->sendEvents(self.m_outgoingEvents);
+        }
+    }
+}
+
+void QvEventDispatcher::notifySharedEventChannel(QvSimEvent const& event)
+{
+    if (auto const network = getNetworkConfiguration()) {
+        if (QvSharedEventChannel* const channel = network->getEventChannel()) {
+            channel->sendEvent(event);
+        }
+    }
+}
+
+void QvEventDispatcher::notifyListeners(QvSimEvent const& event)
+{
+    boost::container::small_vector<QvSimEventListener*, 16> listeners;
+    {
+        std::lock_guard const lock(m_listenersMutex);
+        auto const [first, last] = m_listeners.equal_range(event.ID());
+        for (auto entry = first; entry != last; ++entry) {
+            listeners.push_back(entry->second);
+        }
+    }
+
+    struct DoneGuard
+    {
+        ~DoneGuard() { signalIfAutomatic(event); }
+
+        QvSimEvent const& event;
+    } const guard{event};
+
+    for (QvSimEventListener* const listener : listeners) {
+        listener->listenEvent(event);
+    }
+}
+
+void QvEventDispatcher::notifyListenersImplementation(std::vector<QvSimEvent>& events)
+{
+    std::size_t next = 0;
+    try {
+        while (next < events.size()) {
+            notifyListeners(events[next++]);
+        }
+    } catch (...) {
+        putBack(events, next);
+        throw;
+    }
+}
+
+void QvEventDispatcher::putBack(std::vector<QvSimEvent>& events, std::size_t firstUndelivered)
+{
+    // Assigned events would lose their done signals: the queue is built anew.
+    std::vector<QvSimEvent> queue(
+        std::make_move_iterator(events.begin() + static_cast<std::ptrdiff_t>(firstUndelivered)),
+        std::make_move_iterator(events.end()));
+    std::lock_guard const lock(m_localMutex);
+    for (QvSimEvent& later : m_localEvents) {
+        queue.push_back(std::move(later));
+    }
+    m_localEvents.swap(queue);
+}
+
+void QvEventDispatcher::_enableExternalControl(bool enable)
+{
+    QvEventDispatcher& self = instance();
+    self.m_externalControl = enable;
+    if (enable) {
+        self.m_dispatchThread = Qv::QvThreadGetID();
+        return;
+    }
+    dispatchRemoteEvents();
+    dispatchLocalEvents();
+    self.discardDelayedEvents();
+}
+
+bool QvEventDispatcher::isExternalControlEnabled()
+{
+    return instance().m_externalControl;
+}
+
+void QvEventDispatcher::_setNetworkConfiguration(QvSmartInterface<NetworkConfiguration> const& configuration)
+{
+    QvEventDispatcher& self = instance();
+    QvSmartInterface<NetworkConfiguration> previous = configuration;
+    std::lock_guard const lock(self.m_networkMutex);
+    std::swap(previous, self.m_networkConfiguration);
+}
+
+QvSmartInterface<NetworkConfiguration> QvEventDispatcher::getNetworkConfiguration()
+{
+    std::lock_guard const lock(m_networkMutex);
+    return m_networkConfiguration;
+}
+
+void QvEventDispatcher::_setApplicationContext(ApplicationContext const& context)
+{
+    instance().m_applicationContext = context;
+}
+
+} // namespace QvSim
