@@ -37,7 +37,7 @@ private:
     std::vector<std::function<void()>> m_functions;
     QvPlatform::Mutex m_mutex;
     /// Keeps its memory from one time to the next.
-    std::vector<std::function<void()>> m_running;
+    std::vector<std::function<void()>> m_spareFunctions;
 };
 
 } // namespace QvSim

@@ -36,7 +36,7 @@ public:
     void _restoreState(QvExtensionState const& state) override;
     void _restorePositionsAndOutputs(QvExtensionState const& state) override;
     Qv::QvSmartPtr<QvExtension> _clone(QvContentID const& id, QvObject* owner, bool registerClone, CloneMap& clones,
-        CloneFilter const& filter, bool copyData, bool last) const override;
+        CloneFilter const& filter, bool copyData, bool pathIDs) const override;
     void _createUnknownImplementation() override;
 
     virtual void preUpdate(eApplicationMode mode);

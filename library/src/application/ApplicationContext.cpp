@@ -1,0 +1,168 @@
+#include "application/ApplicationContext.h"
+
+#include "InvalidServices.h"
+#include "QvPlatform/Log.h"
+#include "QvPlatform/QvThread.h"
+#include "application/ApplicationContextStaticHack.h"
+#include "application/ExecuteLaterManager.h"
+
+#include <utility>
+
+namespace QvSim {
+
+ApplicationContext& ApplicationContextStaticHack::context = *new ApplicationContext;
+
+namespace {
+
+template <class T>
+T* orNullObject(T* service, T& nullObject)
+{
+    return service ? service : &nullObject;
+}
+
+} // namespace
+
+ApplicationContext::ApplicationContext(std::shared_ptr<ApplicationContextData> data)
+    : m_data(std::move(data))
+{
+}
+
+ApplicationContext::~ApplicationContext() = default;
+
+double ApplicationContext::getSimulationFrameRate() const
+{
+    return m_data ? m_data->m_frameRate : ApplicationContextData::kDefaultFrameRate;
+}
+
+double ApplicationContext::getSimulationTimeStep() const
+{
+    return 1.0 / getSimulationFrameRate();
+}
+
+double ApplicationContext::getSimulationTime() const
+{
+    return m_data ? m_data->m_simulationTime : ApplicationContextData::kDefaultTime;
+}
+
+double ApplicationContext::getCycleTime() const
+{
+    return m_data ? m_data->m_cycleTime : ApplicationContextData::kDefaultTime;
+}
+
+double ApplicationContext::getWaitTime() const
+{
+    return m_data ? m_data->m_waitTime : ApplicationContextData::kDefaultTime;
+}
+
+double ApplicationContext::getApplicationUpdateTime() const
+{
+    return m_data ? m_data->m_applicationUpdateTime : ApplicationContextData::kDefaultTime;
+}
+
+std::uint32_t ApplicationContext::getFrame() const
+{
+    return m_data ? m_data->m_frame : ApplicationContextData::kDefaultFrame;
+}
+
+eSynchronizationMode ApplicationContext::getSyncMode() const
+{
+    return m_data ? m_data->m_syncMode : ApplicationContextData::kDefaultSyncMode;
+}
+
+bool ApplicationContext::isPaused() const
+{
+    return m_data ? m_data->m_paused : ApplicationContextData::kDefaultPaused;
+}
+
+bool ApplicationContext::isSimulationRunning() const
+{
+    return getApplicationMode() == eApplicationMode::kSimulating && !isPaused();
+}
+
+std::uint64_t ApplicationContext::getSimulationThreadID() const
+{
+    return m_data ? m_data->m_simulationThread : Qv::QvThreadGetID();
+}
+
+std::string const& ApplicationContext::getNodeName() const
+{
+    static auto const& noName = *new std::string;
+    return m_data ? m_data->m_nodeName : noName;
+}
+
+ErrorManager* ApplicationContext::getErrorManager() const
+{
+    return m_data ? m_data->m_errorManager : nullptr;
+}
+
+ControlPresetsManager* ApplicationContext::getControlPresetsManager() const
+{
+    return m_data ? m_data->m_controlPresetsManager : nullptr;
+}
+
+MetricsManager* ApplicationContext::getMetricsManager() const
+{
+    return m_data ? m_data->m_metricsManager : nullptr;
+}
+
+std::shared_ptr<ConsoleService> ApplicationContext::getConsoleService() const
+{
+    return m_data ? m_data->m_consoleService : nullptr;
+}
+
+EventManager* ApplicationContext::getEventManager() const
+{
+    return orNullObject(m_data ? m_data->m_eventManager : nullptr, sInvalidEventManager());
+}
+
+QvContent::KeyFrameManager* ApplicationContext::getKeyFrameManager() const
+{
+    return orNullObject(m_data ? m_data->m_keyFrameManager : nullptr, sInvalidKeyFrameManager());
+}
+
+KinematicRecorder* ApplicationContext::getKinematicRecorder() const
+{
+    return orNullObject(m_data ? m_data->m_kinematicRecorder : nullptr, sInvalidKinematicRecorder());
+}
+
+SimulatorMonitor* ApplicationContext::getSimulatorMonitor() const
+{
+    return orNullObject(m_data ? m_data->m_simulatorMonitor : nullptr, sInvalidSimulatorMonitor());
+}
+
+RoleSeatManager* ApplicationContext::getRoleSeatManager() const
+{
+    return orNullObject(m_data ? m_data->m_roleSeatManager : nullptr, sInvalidRoleSeat());
+}
+
+RemoteAccessManager* ApplicationContext::getRemoteAccessManager() const
+{
+    return orNullObject(m_data ? m_data->m_remoteAccessManager : nullptr, sInvalidRemoteAccessManager());
+}
+
+UnitSystem* ApplicationContext::getUnitSystem() const
+{
+    return orNullObject(m_data ? m_data->m_unitSystem : nullptr, sInvalidUnitSystem());
+}
+
+RenderingService* ApplicationContext::getRenderingService() const
+{
+    return orNullObject(m_data ? m_data->m_renderingService : nullptr, sInvalidRenderingService());
+}
+
+void ApplicationContext::executeLater(std::function<void()> function) const
+{
+    if (m_data && m_data->m_executeLaterManager) {
+        m_data->m_executeLaterManager->executeLater(std::move(function));
+        return;
+    }
+    try {
+        function();
+    } catch (std::exception const& error) {
+        Qv::LogWarn("ApplicationContext: Exception thrown when executing a function: %s.\n", error.what());
+    } catch (...) {
+        Qv::LogWarn("ApplicationContext: Unhandled exception thrown when executing a function.\n");
+    }
+}
+
+} // namespace QvSim
