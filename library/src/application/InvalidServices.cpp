@@ -9,10 +9,8 @@
 #include "extensions/ISimulatorModule.h"
 #include "modules/KeyFrameList.h"
 #include "modules/KeyFrameManager.h"
+#include "monitoring/InvalidUnitSystem.h"
 #include "monitoring/KinematicRecorder.h"
-#include "monitoring/UnitSystem.h"
-#include "stations/QvRole.h"
-#include "stations/QvSeat.h"
 #include "stations/RoleSeatManager.h"
 
 namespace QvSim {
@@ -227,40 +225,6 @@ public:
 
 private:
     static void warn() { Qv::LogWarn("RemoteAccessManager: there is no application to connect."); }
-};
-
-class InvalidUnitSystem final : public UnitSystem
-{
-public:
-    eType getPreferred() const override
-    {
-        warn();
-        return kMetric;
-    }
-
-    void setPreferred(eType) override { warn(); }
-
-    double convertToPreferred(double, ePhysicalDimension, eDimensionHint) const override { return warn(); }
-
-    double convertFromPreferred(double, ePhysicalDimension, eDimensionHint) const override { return warn(); }
-
-    double convertFrom(double, ePhysicalDimension, eType, eDimensionHint) const override { return warn(); }
-
-    char const* getPreferredUnitSymbol(ePhysicalDimension dimension, eDimensionHint) const override
-    {
-        return getUnitSymbol(dimension, kMetric, eDimensionHint());
-    }
-
-    void registerListener(Listener*) override { warn(); }
-
-    void unregisterListener(Listener*) override { warn(); }
-
-private:
-    static double warn()
-    {
-        Qv::LogWarn("UnitSystem is not in the application.");
-        return 0.0;
-    }
 };
 
 class InvalidRenderingService final : public RenderingService

@@ -1,6 +1,6 @@
 #include "application/QvSimulatorModule.h"
 
-#include "Qv/QvInputOutputContainer.h"
+#include "extensions/QvInputOutputContainer.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
 #include "application/QvApplication.h"
