@@ -1,0 +1,187 @@
+#include "events/EventManagerImplementation.h"
+
+#include "RecordedLog.h"
+#include "events/EventListenerList.h"
+#include "events/EventManagerInternal.h"
+#include "events/QvEventDispatcher.h"
+#include "events/QvSimEvent.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <new>
+#include <stdexcept>
+#include <string>
+
+using QvSim::EventData;
+using QvSim::EventId;
+using QvSim::EventListener;
+using QvSim::EventManagerImplementation;
+using QvSim::QvEventDispatcher;
+
+namespace {
+
+thread_local long sAllocations = 0;
+
+class EventManagerTest : public testing::Test
+{
+protected:
+    EventManagerTest() { QvEventDispatcher::_enableExternalControl(true); }
+
+    ~EventManagerTest() override { QvEventDispatcher::_enableExternalControl(false); }
+
+    QvSim::EventManager::Callback note(char name)
+    {
+        return [this, name](EventData const& data) {
+            int value = -1;
+            data >> value;
+            m_heard += name + std::to_string(value);
+        };
+    }
+
+    void send(int value)
+    {
+        EventData data;
+        data << value;
+        m_manager.sendEvent(m_id, data);
+        m_manager.dispatchLocally();
+    }
+
+    EventManagerImplementation m_manager;
+    EventId m_id = EventManagerImplementation::createInternalEventId("EventManagerTest: Event");
+    std::string m_heard;
+};
+
+} // namespace
+
+void* operator new(std::size_t size)
+{
+    ++sAllocations;
+    if (void* const memory = std::malloc(size)) {
+        return memory;
+    }
+    throw std::bad_alloc();
+}
+
+void operator delete(void* memory) noexcept
+{
+    std::free(memory);
+}
+
+void operator delete(void* memory, std::size_t) noexcept
+{
+    std::free(memory);
+}
+
+TEST_F(EventManagerTest, CallbacksRunInOrderOnTheWholePayload)
+{
+    EventListener const first = m_manager.registerListener(m_id, note('a'));
+    {
+        EventListener const second = m_manager.registerListener(m_id, note('b'));
+        send(1);
+    }
+    send(2);
+    EXPECT_EQ(m_heard, "a1b1a2");
+}
+
+TEST_F(EventManagerTest, ARegistrationLivesAsLongAsAHandle)
+{
+    QvSim::EventListenerList list;
+    {
+        EventListener const listener = m_manager.registerListener(m_id, note('a'));
+        list << listener << m_manager.registerListener(m_id, note('b'));
+    }
+    send(1);
+    list.unregister();
+    send(2);
+    EXPECT_EQ(m_heard, "a1b1");
+}
+
+TEST_F(EventManagerTest, CallbacksMayChangeTheRegistrations)
+{
+    EventListener own;
+    EventListener next;
+    EventListener late;
+    own = m_manager.registerListener(m_id, [&](EventData const&) {
+        m_heard += "own ";
+        next.unregister();                                  // is not called any more
+        late = m_manager.registerListener(m_id, note('l')); // is called from the next event on
+        own.unregister();                                   // finishes this call
+    });
+    next = m_manager.registerListener(m_id, note('n'));
+    send(1);
+    send(2);
+    EXPECT_EQ(m_heard, "own l2");
+}
+
+TEST_F(EventManagerTest, ACallbackThatThrowsIsLoggedAndTheNextOneRuns)
+{
+    RecordedLog const log(Qv::eLogWarn);
+    QvSim::EventListenerList list;
+    list << m_manager.registerListener(m_id, [](EventData const&) { throw std::runtime_error("boom"); })
+         << m_manager.registerListener(m_id, [](EventData const&) { throw 1; })
+         << m_manager.registerListener(m_id, note('c'));
+    send(3);
+    EXPECT_EQ(m_heard, "c3");
+    ASSERT_EQ(log.messages().size(), 2u);
+    EXPECT_EQ(log.messages()[0].text,
+        "EventManager: Exception thrown when processing event 'EventManagerTest: Event': boom.\n");
+    EXPECT_EQ(log.messages()[1].text,
+        "EventManager: Unhandled exception thrown when processing event 'EventManagerTest: Event'.\n");
+}
+
+TEST_F(EventManagerTest, AMemberFunctionCanListen)
+{
+    struct Receiver
+    {
+        void onEvent(EventData const& data) { data >> value; }
+
+        int value = 0;
+    } receiver;
+
+    EventListener const listener = m_manager.registerListener(m_id, &receiver, &Receiver::onEvent);
+    send(9);
+    EXPECT_EQ(receiver.value, 9);
+}
+
+TEST_F(EventManagerTest, SendingAndDeliveringTakesMemoryOnce)
+{
+    int sum = 0;
+    EventListener const listener = m_manager.registerListener(m_id, [&](EventData const& data) {
+        int value = 0;
+        data >> value;
+        sum += value;
+    });
+    EventData data;
+    data << 1;
+    auto const frame = [&] {
+        for (int i = 0; i < 10; ++i) {
+            m_manager.sendEvent(m_id, data);
+        }
+        m_manager.dispatchLocally();
+        QvEventDispatcher::postUpdate();
+    };
+    for (int i = 0; i < 4; ++i) {
+        frame(); // the queues grow to their size
+    }
+    long const before = sAllocations;
+    frame();
+    EXPECT_LE(sAllocations - before, 10);
+    EXPECT_EQ(sum, 50);
+}
+
+TEST(EventManagerInternal, WithoutAManagerItStillSends)
+{
+    RecordedLog const log(Qv::eLogError);
+    QvSim::EventManagerInternal internal(nullptr);
+    ASSERT_EQ(log.messages().size(), 1u);
+    EXPECT_EQ(log.messages()[0].text, "EventManagerInternal: created with an invalid EventManager object\n");
+
+    EventManagerImplementation manager;
+    EventId const id = EventManagerImplementation::createInternalEventId("EventManagerInternal: Event");
+    int calls = 0;
+    EventListener const listener = manager.registerListener(id, [&](EventData const&) { ++calls; });
+    EXPECT_FALSE(internal.sendEvent(id, EventData()));
+    EXPECT_TRUE(internal.sendEventLocallyImmediately(id, EventData()));
+    EXPECT_EQ(calls, 1);
+}

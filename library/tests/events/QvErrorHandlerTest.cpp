@@ -1,0 +1,174 @@
+#include "events/QvErrorHandler.h"
+
+#include "InMemoryNetwork.h"
+#include "QvPlatform/Log.h"
+#include "QvPlatform/LogFile.h"
+#include "events/EventListenerList.h"
+#include "events/EventManagerImplementation.h"
+#include "events/QvRuntimeError.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+#include <vector>
+
+using QvSim::QvErrorHandler;
+
+namespace {
+
+/// The hook as an application installs it, with everything written to a file.
+class QvErrorHandlerTest : public testing::Test
+{
+protected:
+    QvErrorHandlerTest()
+        : m_folder(std::filesystem::temp_directory_path() / ("QvErrorHandlerTest" + std::to_string(getpid())))
+        , m_formerLevel(Qv::LogGetLevel())
+    {
+        std::filesystem::create_directory(m_folder);
+        Qv::LogSetLevel(Qv::eLogWarn);
+        QvErrorHandler::sLogToConsole = false;
+        QvErrorHandler::setLogFile((m_folder / "log").string());
+        QvErrorHandler::Register();
+        QvSim::QvEventDispatcher::_enableExternalControl(true);
+        QvErrorHandler::setEventManager(&m_manager);
+        m_listener = m_manager.registerListener(QvSim::kErrorMessageEvent, [this](QvSim::EventData const& data) {
+            std::string source;
+            std::string message;
+            data >> source >> message;
+            m_published.push_back(message);
+        });
+    }
+
+    ~QvErrorHandlerTest() override
+    {
+        QvErrorHandler::setEventManager(nullptr);
+        QvErrorHandler::Unregister();
+        QvSim::QvEventDispatcher::_enableExternalControl(false);
+        QvErrorHandler::setLogFile("");
+        QvErrorHandler::sLogToConsole = true;
+        QvErrorHandler::sDispatchToNetwork = true;
+        Qv::LogSetLevel(m_formerLevel);
+        std::filesystem::remove_all(m_folder);
+    }
+
+    std::vector<std::string> published()
+    {
+        QvSim::QvEventDispatcher::preUpdate();
+        return m_published;
+    }
+
+    std::vector<std::string> lines() const
+    {
+        std::ifstream file(QvErrorHandler::getLogFile());
+        std::vector<std::string> result;
+        for (std::string line; std::getline(file, line);) {
+            result.push_back(line);
+        }
+        return result;
+    }
+
+    std::filesystem::path m_folder;
+    Qv::eLogLevel m_formerLevel;
+    QvSim::EventManagerImplementation m_manager;
+    QvSim::EventListener m_listener;
+    std::vector<std::string> m_published;
+};
+
+} // namespace
+
+TEST_F(QvErrorHandlerTest, MessagesAreWrittenAndPublishedWithTheirLevel)
+{
+    Qv::LogInfo("too low\n");
+    Qv::LogWarn("again %d", 1);
+    Qv::LogWarn("again 1\n"); // written, but not published a second time
+    Qv::LogWarn("other\n");
+    Qv::LogWarn("again 1");
+    EXPECT_EQ(published(), (std::vector<std::string>{"WARN - again 1\n", "WARN - other\n", "WARN - again 1\n"}));
+
+    auto const written = lines();
+    ASSERT_EQ(written.size(), 4u);
+    // "Thu Dec 17 09:41:07 2026 - WARN - again 1"
+    EXPECT_EQ(written[0].substr(24), " - WARN - again 1");
+}
+
+TEST_F(QvErrorHandlerTest, LongMessagesAreCut)
+{
+    std::string const text(5000, 'x');
+    Qv::LogWarn("%s", text.c_str());
+    Qv::LogSetLevel(Qv::eLogAll);
+    Qv::LogTrace("%s", text.c_str());
+    auto const messages = published();
+    ASSERT_EQ(messages.size(), 2u);
+    EXPECT_EQ(messages[0], "WARN - " + std::string(4094 - 7, 'x') + "\n");
+    EXPECT_EQ(messages[1].size(), 4095u);
+}
+
+TEST_F(QvErrorHandlerTest, AnErrorTellsTheListenersAndThrows)
+{
+    std::vector<std::string> told;
+    auto const connection = QvErrorHandler::registerListener([&](std::string const& text) { told.push_back(text); });
+    std::string thrown;
+    try {
+        Qv::LogError("broken");
+    } catch (QvSim::QvRuntimeError const& error) {
+        thrown = error.what();
+    }
+    EXPECT_EQ(thrown, "ERROR - broken\n");
+    EXPECT_EQ(told, std::vector<std::string>{thrown});
+    Qv::LogErrorNoThrow("swallowed");
+    EXPECT_EQ(told.size(), 2u);
+    connection.destroy();
+
+    Qv::LogSetLevel(Qv::eLogFatal);
+    EXPECT_NO_THROW(Qv::LogError("not let through"));
+    EXPECT_EQ(told.size(), 2u);
+}
+
+TEST_F(QvErrorHandlerTest, OnlyErrorsGoToOtherProcessesWithoutNetworkDispatch)
+{
+    InMemoryNetwork network;
+    Qv::LogWarn("one");
+    EXPECT_EQ(network.channel().sentAtOnce.size(), 1u);
+    QvErrorHandler::sDispatchToNetwork = false;
+    Qv::LogWarn("two");
+    EXPECT_EQ(network.channel().sentAtOnce.size(), 1u);
+    EXPECT_THROW(Qv::LogError("three"), QvSim::QvRuntimeError);
+    EXPECT_EQ(network.channel().sentAtOnce.size(), 2u);
+}
+
+TEST_F(QvErrorHandlerTest, AListenerThatLogsEnds)
+{
+    int calls = 0;
+    QvErrorHandler::registerListener([&](std::string const&) {
+        ++calls;
+        Qv::LogError("error %d of the listener", calls);
+    });
+    EXPECT_THROW(Qv::LogError("first"), QvSim::QvRuntimeError);
+    EXPECT_EQ(calls, 2);
+    EXPECT_EQ(lines().size(), 3u);
+}
+
+TEST_F(QvErrorHandlerTest, AMessageIsPublishedAgainAfterTheHookWasInstalledAnew)
+{
+    Qv::LogWarn("same");
+    QvErrorHandler::Unregister();
+    QvErrorHandler::Register();
+    Qv::LogWarn("same");
+    EXPECT_EQ(published().size(), 2u);
+}
+
+TEST(QvErrorHandlerDeathTest, AFatalMessageEndsTheProcess)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(
+        {
+            QvErrorHandler::Register();
+            Qv::LogFatal("over %s", "now");
+        },
+        testing::ExitedWithCode(1), " - FATAL - over now\n");
+}

@@ -1,0 +1,210 @@
+#include "events/QvEventDispatcher.h"
+
+#include "InMemoryNetwork.h"
+#include "QvPlatform/Clock.h"
+#include "events/QvSimEventListener.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <stdexcept>
+#include <string>
+#include <thread>
+
+using QvSim::QvEventDispatcher;
+using QvSim::QvSimEvent;
+
+namespace {
+
+constexpr std::int32_t kEvent = 4711;
+
+class Listener : public QvSim::QvSimEventListener
+{
+public:
+    Listener(std::string& heard, char name, std::function<void(QvSimEvent const&)> then = {})
+        : m_heard(heard)
+        , m_name(name)
+        , m_then(std::move(then))
+    {
+        QvEventDispatcher::registerListener(kEvent, this);
+    }
+
+    ~Listener() override { QvEventDispatcher::unregisterListener(kEvent, this); }
+
+    void listenEvent(QvSimEvent const& event) override
+    {
+        m_heard += m_name;
+        if (!event.constData().empty()) {
+            m_heard += static_cast<char>(event.constData()[0]);
+        }
+        if (m_then) {
+            m_then(event);
+        }
+    }
+
+private:
+    std::string& m_heard;
+    char m_name;
+    std::function<void(QvSimEvent const&)> m_then;
+};
+
+QvSimEvent event(char payload)
+{
+    return QvSimEvent(kEvent, {static_cast<std::uint8_t>(payload)});
+}
+
+/// The delivery as an application's frame loop drives it.
+class QvEventDispatcherFrames : public testing::Test
+{
+protected:
+    QvEventDispatcherFrames() { QvEventDispatcher::_enableExternalControl(true); }
+
+    ~QvEventDispatcherFrames() override { QvEventDispatcher::_enableExternalControl(false); }
+
+    std::string m_heard;
+};
+
+} // namespace
+
+TEST(QvEventDispatcher, WithoutAnApplicationTheDispatchThreadDeliversAtOnce)
+{
+    QvEventDispatcher::dispatchLocalEvents(); // this is the dispatch thread
+    std::string heard;
+    Listener const listener(heard, 'L');
+    QvEventDispatcher::sendEventLocally(event('1'));
+    EXPECT_EQ(heard, "L1");
+    std::thread([] { QvEventDispatcher::sendEventLocally(event('2')); }).join();
+    EXPECT_EQ(heard, "L1");
+    QvEventDispatcher::sendEventLocally(event('3'));
+    EXPECT_EQ(heard, "L1L2L3");
+}
+
+TEST_F(QvEventDispatcherFrames, QueuedEventsComeInOrderBeforeThoseOfOtherProcesses)
+{
+    InMemoryNetwork network;
+    Listener first(m_heard, 'a');
+    Listener const second(m_heard, 'b');
+    QvEventDispatcher::registerListener(kEvent, &first); // changes nothing
+    network.channel().incoming.emplace_back(kEvent, "elsewhere:1", std::vector<std::uint8_t>{'r'});
+    QvEventDispatcher::sendEventLocally(event('1'));
+    QvEventDispatcher::sendEventLocally(event('2'));
+    EXPECT_EQ(m_heard, "");
+    QvEventDispatcher::sendEventLocallyImmediately(event('0'));
+    QvEventDispatcher::preUpdate();
+    EXPECT_EQ(m_heard, "a0b0a1b1a2b2arbr");
+}
+
+TEST_F(QvEventDispatcherFrames, RemoteEventsLeaveAtTheEndOfTheFrame)
+{
+    QvEventDispatcher::sendEventRemotely(event('0'));
+    QvEventDispatcher::postUpdate(); // dropped: there is no network yet
+
+    InMemoryNetwork network;
+    Listener const listener(m_heard, 'L');
+    QvEventDispatcher::sendEventLocallyAndRemotely(event('1'));
+    QvEventDispatcher::sendEventRemotely(event('2'));
+    QvEventDispatcher::sendEventRemotelyImmediately(event('3'));
+    QvEventDispatcher::sendEventLocallyAndRemotelyImmediately(event('4'));
+    EXPECT_EQ(network.channel().sentAtOnce.size(), 2u);
+    EXPECT_TRUE(network.channel().batches.empty());
+    QvEventDispatcher::postUpdate();
+    QvEventDispatcher::postUpdate(); // nothing is sent twice
+    ASSERT_EQ(network.channel().batches.size(), 1u);
+    ASSERT_EQ(network.channel().batches[0].size(), 2u);
+    EXPECT_EQ(network.channel().batches[0][0].constData()[0], '1');
+    EXPECT_EQ(network.channel().batches[0][1].constData()[0], '2');
+    EXPECT_EQ(m_heard, "L4");
+}
+
+TEST_F(QvEventDispatcherFrames, DelayedEventsAreSentWhenTheyAreDue)
+{
+    QvPlatform::ManualClock clock;
+    InMemoryNetwork network;
+    Listener const listener(m_heard, 'L');
+    QvSimEvent delayed = event('d');
+    delayed.setDelay(0.5);
+    QvEventDispatcher::sendEventLocallyAndRemotely(delayed);
+    QvEventDispatcher::sendEventLocally(event('q'));
+    clock.advance(0.4);
+    QvEventDispatcher::preUpdate();
+    EXPECT_EQ(m_heard, "Lq");
+    clock.advance(0.2);
+    QvEventDispatcher::preUpdate();
+    EXPECT_EQ(m_heard, "LqLd");
+    EXPECT_EQ(network.channel().sentAtOnce.size(), 1u);
+}
+
+TEST_F(QvEventDispatcherFrames, AListenerThatThrowsLosesNoEventOfOthers)
+{
+    bool throws = true;
+    Listener const listener(m_heard, 'L', [&](QvSimEvent const&) {
+        if (std::exchange(throws, false)) {
+            throw std::runtime_error("boom");
+        }
+    });
+    QvEventDispatcher::sendEventLocally(event('1'));
+    QvEventDispatcher::sendEventLocally(event('2'));
+    QvEventDispatcher::sendEventLocally(event('3'));
+    EXPECT_THROW(QvEventDispatcher::preUpdate(), std::runtime_error);
+    QvEventDispatcher::sendEventLocally(event('4'));
+    QvEventDispatcher::preUpdate();
+    EXPECT_EQ(m_heard, "L1L2L3L4");
+}
+
+TEST_F(QvEventDispatcherFrames, GivingTheControlBackEmptiesTheQueuesAndDropsDelays)
+{
+    InMemoryNetwork network;
+    Listener const listener(m_heard, 'L');
+    QvSimEvent delayed = event('d');
+    delayed.setDelay(1e-9);
+    QvEventDispatcher::sendEventLocally(delayed);
+    QvEventDispatcher::sendEventLocallyAndRemotely(event('q'));
+    QvEventDispatcher::_enableExternalControl(false);
+    EXPECT_EQ(m_heard, "Lq");
+    EXPECT_EQ(network.channel().batches.size(), 1u);
+    QvEventDispatcher::_enableExternalControl(true);
+    QvEventDispatcher::preUpdate();
+    EXPECT_EQ(m_heard, "Lq");
+}
+
+TEST_F(QvEventDispatcherFrames, ABlockingSenderIsFreedWhateverBecomesOfItsEvent)
+{
+    enum Fate
+    {
+        kDelivered,
+        kListenerThrows,
+        kDelayIsDropped,
+        kListenerSignals
+    };
+
+    for (Fate const fate : {kDelivered, kListenerThrows, kDelayIsDropped, kListenerSignals}) {
+        QvSimEvent kept(kEvent);
+        Listener const listener(m_heard, 'L', [&](QvSimEvent const& received) {
+            if (fate == kListenerThrows) {
+                throw std::runtime_error("boom");
+            }
+            if (fate == kListenerSignals) {
+                received.disableAutomaticDoneSignal();
+                received.signalDone();
+            }
+        });
+        std::atomic<bool> isBack = false;
+        std::thread sender([&] {
+            QvSimEvent blocking = event('b');
+            blocking.setDelay(fate == kDelayIsDropped ? 1000 : 0);
+            QvEventDispatcher::sendEventLocallyImmediatelyBlocking(blocking);
+            isBack = true;
+        });
+        while (!isBack) {
+            try {
+                QvEventDispatcher::preUpdate();
+            } catch (std::runtime_error const&) {
+            }
+            if (fate == kDelayIsDropped) {
+                QvEventDispatcher::_enableExternalControl(false);
+                QvEventDispatcher::_enableExternalControl(true);
+            }
+        }
+        sender.join();
+    }
+}
