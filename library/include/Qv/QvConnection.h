@@ -26,6 +26,7 @@ public:
     static bool areFieldsCompatible(QvData::FieldBase* source, QvData::FieldBase* sink);
 
 private:
+    void release();
     void init(QvData::FieldBase* source, QvData::FieldBase* sink);
     static std::unique_ptr<QvConnectionFunctor> createFunctor(QvData::FieldBase* source, QvData::FieldBase* sink);
 

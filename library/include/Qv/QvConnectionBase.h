@@ -60,7 +60,8 @@ public:
     void _removeFromSorter();
 
 protected:
-    void transferGuarded(QvData::FieldBase const* changed);
+    /// Runs the functor's transfer; afterwards this connection may be deleted.
+    void transferNow(QvData::FieldBase const* changed);
 
     bool m_feedback = false;
     QvSim::QvExtension* m_sourceNode = nullptr;

@@ -29,7 +29,8 @@ protected:
 
     bool m_inTransfer = false;
     bool m_enabled = true;
-    /// Set while a transfer runs, and told when the transfer deletes this functor's connection.
+    /// Set while a transfer runs. What the sink's observers do may delete the connection: the flag then turns true, and
+    /// the functor must not be touched any more.
     bool* m_deletedInTransfer = nullptr;
 };
 

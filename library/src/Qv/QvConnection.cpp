@@ -1,0 +1,399 @@
+#include "Qv/QvConnection.h"
+
+#include "Qv/QvConnectionFunctor.h"
+#include "Qv/QvEnum.h"
+#include "QvData/Container.h"
+#include "QvData/Field.h"
+#include "QvData/FieldArrayBase.h"
+#include "QvData/Reference.h"
+#include "QvData/VectorBase.h"
+#include "QvData/VectorItemBase.h"
+#include "QvPlatform/Log.h"
+#include "QvPlatform/QvAssert.h"
+#include "extensions/QvExtension.h"
+
+#include <typeinfo>
+#include <unordered_map>
+#include <utility>
+
+namespace Qv {
+
+namespace {
+
+using QvData::Container;
+using QvData::FieldArrayBase;
+using QvData::FieldBase;
+using QvData::VectorBase;
+namespace Types = QvData::Types;
+
+char const kSourcePath[] = "library/src/Qv/QvConnection";
+
+void assertNotNull(FieldBase const* field, char const* message)
+{
+    if (!field) {
+        QvAssertImplementation(kSourcePath, __LINE__, false, message, 999);
+    }
+}
+
+char const* ownerName(FieldBase const& field)
+{
+    QvSim::QvExtension const* const owner = field.getOwnerExtension();
+    return owner ? owner->getName().c_str() : "";
+}
+
+/// A transfer that its own flag switches and that rests while the sink's extension is inactive.
+class SwitchedFunctor : public QvConnectionFunctor
+{
+public:
+    explicit SwitchedFunctor(FieldBase const& sink)
+        : m_sinkOwner(sink.getOwnerExtension())
+    {
+    }
+
+    void disable() override { m_enabled = false; }
+
+    void enable() override { m_enabled = true; }
+
+    bool isEnabled() const override { return m_enabled; }
+
+protected:
+    bool isSinkInactive() const
+    {
+        QvSim::QvExtension const* const owner = m_sinkOwner.get();
+        return owner && !owner->isActive();
+    }
+
+private:
+    QvWeakPtr<QvSim::QvExtension> m_sinkOwner;
+};
+
+class DirectConnectionFunctor final : public SwitchedFunctor
+{
+public:
+    DirectConnectionFunctor(FieldBase& source, FieldBase& sink)
+        : SwitchedFunctor(sink)
+        , m_source(source)
+        , m_sink(sink)
+    {
+    }
+
+    void transfer(FieldBase const*) override
+    {
+        if (!isSinkInactive()) {
+            m_sink.copyValue(m_source);
+        }
+    }
+
+private:
+    FieldBase& m_source;
+    FieldBase& m_sink;
+};
+
+/// Moves one element where only one has changed.
+class VectorConnectionFunctor final : public SwitchedFunctor
+{
+public:
+    VectorConnectionFunctor(FieldBase& source, FieldBase& sink)
+        : SwitchedFunctor(sink)
+        , m_source(source)
+        , m_sink(sink)
+    {
+    }
+
+    void transfer(FieldBase const* changed) override
+    {
+        if (isSinkInactive()) {
+            return;
+        }
+        if (!changed || changed->getType() == Types::kVectorType) {
+            m_sink.copyValue(m_source);
+        } else if (changed->getType() == Types::kVectorItemType) {
+            m_sink.copyValue(*changed);
+        }
+    }
+
+private:
+    FieldBase& m_source;
+    FieldBase& m_sink;
+};
+
+/// Moves the fields of a container into those of the same names in another one. The pairs are found once and forgotten
+/// when either container changes its structure.
+class ContainerConnectionFunctor final : public SwitchedFunctor
+{
+public:
+    ContainerConnectionFunctor(Container& source, Container& sink)
+        : SwitchedFunctor(sink)
+        , m_source(source)
+        , m_sink(sink)
+        , m_sinkObserver(sink.addObserver([this](FieldBase const& changed) {
+            if (changed.getType() == Types::kContainerType) {
+                m_counterparts.clear();
+            }
+        }))
+    {
+    }
+
+    ~ContainerConnectionFunctor() override { m_sinkObserver.destroy(); }
+
+    // While the observer is mute the structure may change unseen.
+    void disable() override
+    {
+        m_sinkObserver.disconnect();
+        m_counterparts.clear();
+    }
+
+    void enable() override { m_sinkObserver.connect(); }
+
+    bool isEnabled() const override { return m_sinkObserver.isRegistered() && m_sinkObserver.isConnected(); }
+
+    void transfer(FieldBase const* changed) override
+    {
+        if (isSinkInactive()) {
+            m_counterparts.clear();
+            return;
+        }
+        if (!changed) {
+            m_sink.copyValue(m_source);
+            return;
+        }
+        switch (changed->getType()) {
+        case Types::kContainerType:
+            m_counterparts.clear();
+            return;
+        case Types::kVectorItemType:
+            if (FieldBase* const sink =
+                    counterpartOf(*static_cast<QvData::VectorItemBase const*>(changed)->getVector())) {
+                sink->copyValue(*changed);
+            }
+            return;
+        default:
+            transferField(*changed);
+        }
+    }
+
+private:
+    /// Empty for a field that has none and was reported.
+    struct Counterpart
+    {
+        QvData::Reference<FieldBase> field;
+        bool isMissing = false;
+    };
+
+    void transferField(FieldBase const& changed)
+    {
+        FieldBase* const sink = counterpartOf(changed);
+        if (!sink) {
+            Counterpart& entry = m_counterparts[&changed];
+            if (!entry.isMissing) {
+                entry.isMissing = true;
+                LogWarn("QvConnection: Container connection could not find a field connected to %s.%s.",
+                    ownerName(changed), changed.getPath().c_str());
+            }
+            return;
+        }
+
+        // The sink's observers may delete this functor, or the sink.
+        bool const& isDeleted = *m_deletedInTransfer;
+        QvData::Reference<FieldBase> const sinkReference(sink);
+        sink->copyValue(changed);
+        static QvID const& sizeId = *new QvID("size");
+        if (isDeleted || changed.getID() != sizeId) {
+            return;
+        }
+        auto const* const sourceArray = dynamic_cast<FieldArrayBase const*>(changed.getParent());
+        auto* const sinkArray = sinkReference ? dynamic_cast<FieldArrayBase*>(sinkReference->getParent())
+                                              : static_cast<FieldArrayBase*>(nullptr);
+        if (sourceArray || sinkArray) {
+            m_counterparts.clear();
+        }
+        if (sourceArray && sinkArray) {
+            sinkArray->copyValue(*sourceArray);
+        }
+    }
+
+    /// Null when the sink has no field of that name.
+    FieldBase* counterpartOf(FieldBase const& field)
+    {
+        if (m_counterparts.empty()) {
+            pairChildren(m_source, m_sink);
+        }
+        auto entry = m_counterparts.find(&field);
+        if (entry != m_counterparts.end() && !entry->second.isMissing && !entry->second.field) {
+            // The sink lost a field while nobody told us: its observers rest while its extension is inactive.
+            m_counterparts.clear();
+            pairChildren(m_source, m_sink);
+            entry = m_counterparts.find(&field);
+        }
+        return entry == m_counterparts.end() ? nullptr : entry->second.field.get();
+    }
+
+    void pairChildren(Container const& source, Container& sink)
+    {
+        for (FieldBase* const child : source.getChildren()) {
+            auto const found = sink.find(child->getID());
+            if (found == sink.end()) {
+                // The elements of arrays come and go.
+                if (!dynamic_cast<FieldArrayBase const*>(&source)) {
+                    LogWarn("QvConnection: Container connection cannot connect %s.%s to any fields in %s.%s",
+                        ownerName(source), child->getPath().c_str(), ownerName(sink), sink.getPath().c_str());
+                }
+                continue;
+            }
+            m_counterparts[child] = {QvData::Reference<FieldBase>(*found), false};
+            if (child->getType() == Types::kContainerType && (*found)->getType() == Types::kContainerType) {
+                pairChildren(static_cast<Container const&>(*child), static_cast<Container&>(**found));
+            }
+        }
+    }
+
+    Container& m_source;
+    Container& m_sink;
+    std::unordered_map<FieldBase const*, Counterpart> m_counterparts;
+    QvData::DelegateConnection m_sinkObserver;
+};
+
+bool areOfSameEnumeration(FieldBase const& source, FieldBase const& sink)
+{
+    std::type_info const* const sourceType = dynamic_cast<QvData::Field<QvEnum> const&>(source).getValue().getType();
+    std::type_info const* const sinkType = dynamic_cast<QvData::Field<QvEnum> const&>(sink).getValue().getType();
+    return sourceType && sinkType && *sourceType == *sinkType;
+}
+
+bool mayConnectRoles(Types::FieldTypeEnum source, Types::FieldTypeEnum sink)
+{
+    switch (source) {
+    case Types::kOutput:
+        return sink == Types::kInput || sink == Types::kParameter || sink == Types::kOutput;
+    case Types::kParameter:
+        return sink == Types::kParameter || sink == Types::kInput;
+    case Types::kInput:
+        return sink == Types::kInput;
+    default:
+        return false;
+    }
+}
+
+} // namespace
+
+QvConnection::QvConnection() = default;
+
+QvConnection::QvConnection(FieldBase* source, FieldBase* sink, bool feedback)
+    : QvConnectionBase(feedback)
+{
+    assertNotNull(source, "QvConnection::QvConnection received a NULL source field.\n");
+    assertNotNull(sink, "QvConnection::QvConnection received a NULL sink field.\n");
+    init(source, sink);
+}
+
+QvConnection::~QvConnection()
+{
+    release();
+}
+
+void QvConnection::release()
+{
+    delete std::exchange(m_functor, nullptr);
+    _removeFromSorter();
+}
+
+char const* QvConnection::getClassName() const
+{
+    return "QvConnection";
+}
+
+FieldBase* QvConnection::getSource() const
+{
+    return m_source;
+}
+
+FieldBase* QvConnection::getSink() const
+{
+    return m_sink;
+}
+
+bool QvConnection::isSortable() const
+{
+    return !m_outputToParameter;
+}
+
+void QvConnection::init(FieldBase* source, FieldBase* sink)
+{
+    assertNotNull(source, "QvConnection::init received a NULL source field.\n");
+    assertNotNull(sink, "QvConnection::init received a NULL sink field.\n");
+    if (!source || !sink) {
+        return;
+    }
+    if (!source->getParent() || !sink->getParent()) {
+        LogError("QvConnectionBase: can only use fields that are in a parent container\n");
+    }
+
+    Types::FieldTypeEnum const sourceRole = source->getFieldType();
+    Types::FieldTypeEnum const sinkRole = sink->getFieldType();
+    std::unique_ptr<QvConnectionFunctor> functor;
+    if (mayConnectRoles(sourceRole, sinkRole)) {
+        functor = createFunctor(source, sink);
+    } else {
+        LogDebug("QvConnection: invalid source/sink pair: %s (%s) -> %s (%s)\n", Types::nameFor(sourceRole),
+            source->getID().str(), Types::nameFor(sinkRole), sink->getID().str());
+    }
+    if (!functor) {
+        LogDebug("QvConnection: could not create connection from %s.%s -> %s%s. Check that types match. \n",
+            ownerName(*source), source->getPath().c_str(), ownerName(*sink), sink->getPath().c_str());
+        return;
+    }
+
+    m_functor = functor.release();
+    m_sourceNode = source->getOwnerExtension();
+    m_sinkNode = sink->getOwnerExtension();
+    m_source = source;
+    m_sink = sink;
+    m_outputToParameter = sourceRole == Types::kOutput && sinkRole == Types::kParameter;
+    _addToSorter();
+    try {
+        transferValue(nullptr);
+    } catch (...) {
+        // No destructor follows the constructor that this leaves.
+        release();
+        throw;
+    }
+}
+
+std::unique_ptr<QvConnectionFunctor> QvConnection::createFunctor(FieldBase* source, FieldBase* sink)
+{
+    assertNotNull(source, "QvConnection::createFunctor received a NULL source field.\n");
+    assertNotNull(sink, "QvConnection::createFunctor received a NULL sink field.\n");
+    if (!source || !sink) {
+        return nullptr;
+    }
+    try {
+        bool const isSameType = source->getType() == sink->getType();
+        if (isSameType && source->getType() == Types::kContainerType) {
+            return std::make_unique<ContainerConnectionFunctor>(
+                dynamic_cast<Container&>(*source), dynamic_cast<Container&>(*sink));
+        }
+        if (isSameType && source->getType() == Types::kVectorType) {
+            if (dynamic_cast<VectorBase&>(*source).getDataType() == dynamic_cast<VectorBase&>(*sink).getDataType()) {
+                return std::make_unique<VectorConnectionFunctor>(*source, *sink);
+            }
+            LogDebug("QvConnection: QvData::Vector source [%s] and sink [%s] must have the same data type.\n",
+                source->getPath().c_str(), sink->getPath().c_str());
+            return nullptr;
+        }
+        bool const converts = isSameType && source->getType() == Types::kEnumerationType
+                                  ? areOfSameEnumeration(*source, *sink)
+                                  : source->canConvertTo(*sink);
+        return converts ? std::make_unique<DirectConnectionFunctor>(*source, *sink) : nullptr;
+    } catch (std::bad_cast const&) {
+        LogTrace("QvConnection::createFunctor: source [%s] or sink [%s] is not QvData::Field\n",
+            source->getPath().c_str(), sink->getPath().c_str());
+        return nullptr;
+    }
+}
+
+bool QvConnection::areFieldsCompatible(FieldBase* source, FieldBase* sink)
+{
+    return source && sink && createFunctor(source, sink);
+}
+
+} // namespace Qv

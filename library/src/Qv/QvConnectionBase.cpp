@@ -1,0 +1,140 @@
+#include "Qv/QvConnectionBase.h"
+
+#include "Qv/QvConnectionFunctor.h"
+#include "QvData/FieldBase.h"
+#include "QvPlatform/QvAssert.h"
+#include "extensions/QvExtension.h"
+#include "extensions/QvExtensionSorter.h"
+
+namespace Qv {
+
+QvConnectionBase::QvConnectionBase(bool feedback)
+    : m_feedback(feedback)
+{
+}
+
+QvConnectionBase::~QvConnectionBase()
+{
+    if (m_inSorter) {
+        QvAssertImplementation("library/src/Qv/QvConnectionBase", __LINE__, false,
+            "QvConnectionBase is being deleted without being removed from the QvExtensionSorter. Please check the "
+            "derived class constructor.\n",
+            999);
+    }
+}
+
+QvSim::QvExtension* QvConnectionBase::getSourceNode() const
+{
+    return m_sourceNode;
+}
+
+QvSim::QvExtension* QvConnectionBase::getSinkNode() const
+{
+    return m_sinkNode;
+}
+
+void QvConnectionBase::setFeedback(bool feedback)
+{
+    m_feedback = feedback;
+}
+
+bool QvConnectionBase::isValid() const
+{
+    return m_functor != nullptr;
+}
+
+bool QvConnectionBase::isEnabled() const
+{
+    return m_functor && m_functor->isEnabled();
+}
+
+bool QvConnectionBase::isSortable() const
+{
+    return false;
+}
+
+void QvConnectionBase::transferValue(QvData::FieldBase const* changed)
+{
+    if (!isEnabled()) {
+        return;
+    }
+    if (m_outputToParameter) {
+        // The sink may have moved to another extension with the container that holds it: ask for its present one.
+        QvSim::QvExtension const* const sinkNode = getSink()->getOwnerExtension();
+        if (!sinkNode || sinkNode->getApplicationMode() != QvSim::eApplicationMode::kEditing) {
+            return;
+        }
+    }
+    transferNow(changed);
+}
+
+void QvConnectionBase::transferNow(QvData::FieldBase const* changed)
+{
+    if (m_functor->m_inTransfer) {
+        return;
+    }
+
+    struct TransferGuard
+    {
+        explicit TransferGuard(QvConnectionFunctor& transferring)
+            : functor(transferring)
+        {
+            functor.m_inTransfer = true;
+            functor.m_deletedInTransfer = &deleted;
+        }
+
+        ~TransferGuard()
+        {
+            if (!deleted) {
+                functor.m_inTransfer = false;
+                functor.m_deletedInTransfer = nullptr;
+            }
+        }
+
+        QvConnectionFunctor& functor;
+        bool deleted = false;
+    } const guard(*m_functor);
+
+    guard.functor.transfer(changed);
+}
+
+void QvConnectionBase::enable(bool transfer)
+{
+    if (!m_functor) {
+        return;
+    }
+    m_functor->enable();
+    _addToSorter();
+    if (transfer) {
+        transferNow(nullptr);
+    }
+}
+
+void QvConnectionBase::disable(bool withdraw)
+{
+    if (!m_functor) {
+        return;
+    }
+    if (withdraw) {
+        _removeFromSorter();
+    }
+    m_functor->disable();
+}
+
+void QvConnectionBase::_addToSorter()
+{
+    if (!m_inSorter) {
+        m_inSorter = true;
+        QvSim::QvExtensionSorter::instance()._addConnection(this);
+    }
+}
+
+void QvConnectionBase::_removeFromSorter()
+{
+    if (m_inSorter) {
+        QvSim::QvExtensionSorter::instance()._removeConnection(this);
+        m_inSorter = false;
+    }
+}
+
+} // namespace Qv

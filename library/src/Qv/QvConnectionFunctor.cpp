@@ -1,0 +1,12 @@
+#include "Qv/QvConnectionFunctor.h"
+
+namespace Qv {
+
+QvConnectionFunctor::~QvConnectionFunctor()
+{
+    if (m_deletedInTransfer) {
+        *m_deletedInTransfer = true;
+    }
+}
+
+} // namespace Qv
