@@ -125,7 +125,7 @@ TEST(EventData, AMissingTextIsZerosButNeverAFloodOfThem)
     for (Case const& test : {Case{10, 10}, Case{0xFFFFFFFF, 65536}}) {
         RecordedLog const log;
         EventData data;
-        data << test.announced << 'x';
+        data << test.announced << true;
         std::string text = "old";
         data >> text;
         EXPECT_EQ(text, std::string(test.size, '\0'));
@@ -171,6 +171,6 @@ TEST(EventData, CopiesStartAtTheirBeginningAndClearStartsAnew)
     EXPECT_EQ(copy.data().size(), 12u);
 
     data.clear();
-    data << 'a';
-    EXPECT_EQ(data.data(), (Bytes{'a'}));
+    data << true;
+    EXPECT_EQ(data.data(), (Bytes{1}));
 }

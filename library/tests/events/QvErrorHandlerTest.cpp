@@ -100,12 +100,12 @@ TEST_F(QvErrorHandlerTest, LongMessagesAreCut)
 {
     std::string const text(5000, 'x');
     Qv::LogWarn("%s", text.c_str());
-    Qv::LogSetLevel(Qv::eLogAll);
-    Qv::LogTrace("%s", text.c_str());
+    Qv::LogSetLevel(Qv::eLogDebug);
+    Qv::LogDebug("%s", text.c_str());
     auto const messages = published();
     ASSERT_EQ(messages.size(), 2u);
     EXPECT_EQ(messages[0], "WARN - " + std::string(4094 - 7, 'x') + "\n");
-    EXPECT_EQ(messages[1].size(), 4095u);
+    EXPECT_EQ(messages[1], "DEBUG - " + std::string(4094 - 8, 'x') + "\n");
 }
 
 TEST_F(QvErrorHandlerTest, AnErrorTellsTheListenersAndThrows)
