@@ -1,0 +1,24 @@
+#pragma once
+
+#include <memory>
+
+namespace QvData {
+
+class Container;
+class FieldBase;
+
+namespace FieldUtilities {
+
+/// A copy that holds the same fields and values in plain containers only, whatever classes the elements of its field
+/// arrays have: it can be kept, stored and sent without them.
+std::unique_ptr<Container> cloneAsData(Container const& container);
+
+/// Makes plain arrays of the field arrays below a copied container. Those that were declared by code must not be among
+/// them: the replaced arrays are deleted.
+void _checkAndChangeFieldArrayifNecessary(Container* container);
+
+/// The field is the input, output or parameter container of its extension.
+bool isTopLevelContainer(FieldBase const* field);
+
+} // namespace FieldUtilities
+} // namespace QvData
