@@ -1,0 +1,117 @@
+#include "QvData/ContainerDiff.h"
+
+#include "extensions/QvExtension.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+
+using namespace QvData;
+
+namespace {
+
+Field<int>& addNumber(Container& container, char const* id, int value)
+{
+    auto* const field = new Field<int>(id, value, &container);
+    field->_setDeletable(true);
+    return *field;
+}
+
+Container& addGroup(Container& container, char const* id)
+{
+    auto* const group = new Container(id, &container);
+    group->_setDeletable(true);
+    return *group;
+}
+
+class ContainerDiffTest : public ::testing::Test
+{
+protected:
+    ContainerDiffTest()
+    {
+        for (Container* const container : {&m_old, &m_new}) {
+            addNumber(*container, "same", 1);
+            addGroup(*container, "group");
+        }
+        addNumber(m_old, "gone", 1);
+        addNumber(static_cast<Container&>(m_old["group"]), "changed", 1);
+        addNumber(static_cast<Container&>(m_new["group"]), "changed", 2);
+        addNumber(static_cast<Container&>(m_new["group"]), "new", 3);
+        addNumber(addGroup(m_new, "newGroup"), "fieldPath", 4);
+    }
+
+    /// The recorded paths: removed, then added, then modified.
+    std::string recorded() const
+    {
+        std::string text;
+        for (auto const* const path : m_diff.getRemovedFields().items()) {
+            text += "-" + path->getValue() + " ";
+        }
+        for (auto const* const item : m_diff.getAddedFields().items()) {
+            text += "+" + item->getFieldPath() + " ";
+        }
+        for (auto const* const item : m_diff.getModifiedFields().items()) {
+            text += "*" + item->getFieldPath() + " ";
+        }
+        return text;
+    }
+
+    Container m_old{"old", nullptr};
+    Container m_new{"newTree", nullptr};
+    ContainerDiff m_diff{"diff", nullptr};
+};
+
+TEST_F(ContainerDiffTest, TurnsTheFirstTreeIntoTheSecond)
+{
+    m_diff.diff(m_old, m_new);
+    EXPECT_EQ(recorded(), "-gone +group.new +newGroup *group.changed ");
+    EXPECT_TRUE(m_diff.apply(m_old));
+    EXPECT_TRUE(m_old.isEqual(m_new));
+    m_diff.diff(m_old, m_new);
+    EXPECT_EQ(recorded(), "");
+}
+
+TEST_F(ContainerDiffTest, AppliesTheOtherEntriesWhenOneFails)
+{
+    m_diff.diff(m_old, m_new);
+    m_old.removeField("gone");
+    EXPECT_FALSE(m_diff.apply(m_old));
+    EXPECT_TRUE(m_old.isEqual(m_new));
+}
+
+TEST_F(ContainerDiffTest, CopiesOfADiffHoldTheirOwnFields)
+{
+    m_diff.diff(m_old, m_new);
+    ContainerDiff copy("copy", nullptr);
+    EXPECT_TRUE(copy.initializeFrom(m_diff));
+    m_diff.diff(m_old, m_old);
+    EXPECT_TRUE(copy.apply(m_old));
+    EXPECT_TRUE(m_old.isEqual(m_new));
+}
+
+TEST_F(ContainerDiffTest, AFieldMayBearTheNameOfThePath)
+{
+    Container from("from", nullptr);
+    Container to("to", nullptr);
+    addNumber(to, "fieldPath", 5);
+    m_diff.diff(from, to);
+    ContainerDiff copy("copy", nullptr);
+    copy.initializeFrom(m_diff);
+    EXPECT_TRUE(copy.apply(from));
+    EXPECT_TRUE(from.isEqual(to));
+}
+
+TEST_F(ContainerDiffTest, ComparesTheFieldsOfExtensions)
+{
+    Qv::QvSmartPtr<QvSim::QvExtension> const from(new QvSim::QvExtension);
+    Qv::QvSmartPtr<QvSim::QvExtension> const to(new QvSim::QvExtension);
+    addNumber(*to->getInputContainer(), "speed", 3);
+    auto& fromFields = *from->getInputContainer()->getParent();
+    m_diff.diff(fromFields, *to->getInputContainer()->getParent());
+    EXPECT_EQ(recorded().substr(0, 14), "+Inputs.speed ");
+    EXPECT_TRUE(m_diff.apply(fromFields));
+    EXPECT_TRUE(from->getInput("speed").isEqual(to->getInput("speed")));
+}
+
+} // namespace

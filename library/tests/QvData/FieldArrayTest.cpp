@@ -1,0 +1,221 @@
+#include "QvData/FieldArray.h"
+
+#include "QvData/FieldInternal.h"
+#include "QvData/Reference.h"
+
+#include <gtest/gtest.h>
+
+#include <limits>
+#include <memory>
+#include <stdexcept>
+#include <string>
+
+using namespace QvData;
+
+namespace {
+
+using Array = FieldArray<Field<int>>;
+
+/// An array of three elements with the values 0, 1 and 2, and everything that it tells.
+class FieldArrayTest : public ::testing::Test
+{
+protected:
+    FieldArrayTest()
+    {
+        m_array.resize(3);
+        for (int i = 0; i < 3; ++i) {
+            m_array[i] = i;
+        }
+        m_array.addItemObserver([this](FieldArrayBase::ItemEvent event) {
+            static char const* const kinds[] = {"added", "removed", "moved"};
+            m_heard += std::string(kinds[event.type]) + std::to_string(event.position) + " ";
+        });
+        m_array.addObserver([this](FieldBase const& source) { m_heard += std::string(source.getID().str()) + " "; });
+    }
+
+    std::string heard() { return std::exchange(m_heard, ""); }
+
+    /// The values of the elements, each found by its index, its name and its place among the children.
+    std::string values(Array const& array) const
+    {
+        std::string text;
+        EXPECT_EQ(array.getSizeField().getValue(), array.size());
+        EXPECT_EQ(array.getChildren().size(), array.size() + 1);
+        for (std::size_t i = 0; i < array.size(); ++i) {
+            EXPECT_EQ(&array[std::to_string(i)], &array[i]);
+            EXPECT_EQ(array.getChildren()[i + 1], &array[i]);
+            EXPECT_FALSE(array[i].isDeletable());
+            text += std::to_string(array[i].getValue());
+        }
+        return text;
+    }
+
+    std::string values() const { return values(m_array); }
+
+    Container m_parent{"parent", nullptr};
+    Array m_array{"array", &m_parent};
+    std::string m_heard;
+};
+
+TEST_F(FieldArrayTest, TheCountFieldAndTheElementsFollowEachOther)
+{
+    EXPECT_TRUE(m_array.resize(3));
+    EXPECT_EQ(heard(), "");
+    m_array.getSizeField() = 5u;
+    EXPECT_EQ(values(), "01200");
+    EXPECT_EQ(heard(), "added3 added4 size array ");
+    m_array.clear();
+    EXPECT_EQ(values(), "");
+    EXPECT_EQ(heard(), "removed4 removed3 removed2 removed1 removed0 size array ");
+    m_array.add() = 7;
+    EXPECT_EQ(values(), "7");
+    EXPECT_EQ(heard(), "added0 size array 0 ");
+}
+
+TEST_F(FieldArrayTest, ElementsComeAndGoAtAnyPlace)
+{
+    *m_array.insert(0) = 5;
+    EXPECT_EQ(values(), "5012");
+    EXPECT_EQ(heard(), "size array added0 0 ");
+    EXPECT_TRUE(m_array.remove(2));
+    EXPECT_EQ(values(), "502");
+    EXPECT_EQ(heard(), "size array removed2 ");
+
+    std::unique_ptr<Field<int>> const taken(m_array.take(0));
+    EXPECT_EQ(values(), "02");
+    EXPECT_EQ(taken->getParent(), nullptr);
+    EXPECT_TRUE(taken->isDeletable());
+    EXPECT_EQ(taken->getPath(), "0");
+    EXPECT_FALSE(m_array.give(taken.get(), 3));
+    EXPECT_EQ(taken->getParent(), nullptr);
+    EXPECT_TRUE(m_array.give(std::make_unique<Field<int>>("given", 9, nullptr).release(), 2));
+    EXPECT_EQ(values(), "029");
+
+    Field<double> wrong("wrong", nullptr);
+    EXPECT_FALSE(m_array.give(&wrong, 0));
+    EXPECT_EQ(m_array.insert(4), nullptr);
+    EXPECT_FALSE(m_array.remove(3));
+    EXPECT_EQ(m_array.take(3), nullptr);
+}
+
+TEST_F(FieldArrayTest, MovesElements)
+{
+    struct Move
+    {
+        std::size_t from, to;
+        bool answer;
+        char const* values;
+        char const* heard;
+    };
+
+    std::size_t const wrapping = std::numeric_limits<std::size_t>::max();
+    for (Move const& move : {
+             Move{0, 2, true, "120", "array moved0 "},
+             Move{2, 0, true, "012", "array moved2 "},
+             Move{1, 1, true, "012", ""},
+             Move{0, 1, true, "102", "array moved0 "},
+             Move{0, 3, false, "102", ""},
+             Move{3, 0, false, "102", ""},
+             Move{0, wrapping, false, "102", ""},
+         }) {
+        EXPECT_EQ(m_array.move(move.from, move.to), move.answer);
+        EXPECT_EQ(values(), move.values);
+        EXPECT_EQ(heard(), move.heard);
+    }
+}
+
+TEST_F(FieldArrayTest, TheRangeOfTheCountBoundsEveryOperation)
+{
+    m_array.getSizeField().setValidRange(3, 3);
+    Field<int> given("given", nullptr);
+    EXPECT_THROW(m_array.add(), std::out_of_range);
+    EXPECT_EQ(m_array.insert(0), nullptr);
+    EXPECT_FALSE(m_array.give(&given, 0));
+    EXPECT_FALSE(m_array.resize(4));
+    EXPECT_FALSE(m_array.remove(0));
+    EXPECT_EQ(m_array.take(0), nullptr);
+    m_array.clear();
+    EXPECT_EQ(values(), "012");
+
+    m_array.getSizeField().setValidRange(1, 3);
+    m_array.clear();
+    EXPECT_EQ(values(), "0");
+}
+
+TEST_F(FieldArrayTest, ACountBeyondItsFieldIsRefused)
+{
+    EXPECT_FALSE(m_array.resize(std::size_t(1) << 32));
+    Container source("source", nullptr);
+    Field<int> count("size", -1, &source);
+    Field<int> first("0", 8, &source);
+    EXPECT_TRUE(m_array.copyValue(source));
+    EXPECT_EQ(values(), "812");
+}
+
+TEST_F(FieldArrayTest, TakesTheValuesOfAnyContainerWithACount)
+{
+    Container source("source", nullptr);
+    EXPECT_TRUE(m_array.copyValue(source));
+    EXPECT_EQ(values(), "012");
+    Field<unsigned int> count("size", 2, &source);
+    Field<int> second("1", 6, &source);
+    Field<int> first("0", 5, &source);
+    Field<int> other("other", 7, &source);
+    EXPECT_TRUE(m_array.copyValue(source));
+    EXPECT_EQ(values(), "56");
+}
+
+TEST_F(FieldArrayTest, ClonesHaveElementsMetadataAndPrototypeOfTheirOwn)
+{
+    m_array[1].setMetadata(kMetadataReplicated, true);
+    m_array.setPrototype(std::make_unique<Field<int>>("prototype", 4, nullptr));
+    auto* const copy = static_cast<Array*>(m_array.clone("copy", &m_parent));
+    EXPECT_EQ(values(*copy), "012");
+    EXPECT_TRUE((*copy)[1].getMetadataAsBool(kMetadataReplicated));
+    copy->add();
+    EXPECT_EQ(values(*copy), "0124");
+    EXPECT_EQ(m_array.clone(&m_array), nullptr);
+    EXPECT_TRUE(copy->resize(3));
+    EXPECT_TRUE(copy->isEqual(m_array));
+}
+
+TEST_F(FieldArrayTest, InitialisesFromAnotherArray)
+{
+    Array target("target", nullptr);
+    m_array.setMetadata(kMetadataHidden, true);
+    EXPECT_TRUE(target.initializeFrom(m_array));
+    EXPECT_EQ(values(target), "012");
+    EXPECT_TRUE(target.getMetadataAsBool(kMetadataHidden));
+    EXPECT_FALSE(target.initializeFrom(m_parent));
+}
+
+TEST_F(FieldArrayTest, ContainersOfAnyClassAreSerializedAsPlainOnes)
+{
+    FieldArray<Container> array("array", nullptr);
+    array.resize(2);
+    Field<int> speed("speed", 3, &array[1]);
+    std::unique_ptr<FieldArrayBase> const copy(array._cloneForSerialization("copy", nullptr));
+    ASSERT_EQ(copy->size(), 2u);
+    EXPECT_TRUE(copy->at(1)["speed"].isEqual(speed));
+}
+
+TEST(FieldArrayDestructionTest, DeletesTheElementsInTheirOrderAndTellsNobody)
+{
+    std::string died;
+    std::vector<Reference<FieldBase>> references;
+    Container parent("parent", nullptr);
+    {
+        Array array("array", &parent);
+        array.resize(3);
+        references.resize(3);
+        for (int i = 0; i < 3; ++i) {
+            references[i] = &array[i];
+            references[i].setInvalidNotifier([&died, i](FieldBase*) { died += std::to_string(i); });
+        }
+        array.addObserver([&](FieldBase const&) { died += "heard"; });
+    }
+    EXPECT_EQ(died, "012");
+    EXPECT_TRUE(parent.empty());
+}
+
+} // namespace

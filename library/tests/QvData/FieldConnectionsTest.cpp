@@ -1,0 +1,94 @@
+#include "QvData/Container.h"
+#include "QvData/Field.h"
+#include "QvData/FieldListener.h"
+#include "RecordingConnection.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+#include <utility>
+
+using QvData::Container;
+using QvData::Field;
+using QvData::FieldBase;
+
+namespace {
+
+/// top / group / speed, where every place notes who is told of which change.
+class FieldConnectionsTest : public ::testing::Test
+{
+protected:
+    std::function<void(FieldBase const&)> note(std::string const& who)
+    {
+        return [this, who](FieldBase const& source) { m_calls += who + "(" + source.getID().str() + ") "; };
+    }
+
+    std::string take() { return std::exchange(m_calls, ""); }
+
+    std::string m_calls;
+    Container m_top{"top", nullptr};
+    Container m_group{"group", &m_top};
+    Field<int> m_speed{"speed", &m_group};
+    Field<int> m_sink{"sink", nullptr};
+};
+
+TEST_F(FieldConnectionsTest, TellsConnectionsThenParentsThenItsOwnObservers)
+{
+    m_speed.addObserver(note("speed 1"));
+    m_speed.addObserver(note("speed 2"));
+    m_group.addObserver(note("group"));
+    m_top.addObserver(note("top"));
+    RecordingConnection const fromTop(m_top, m_sink, note("top connection"));
+    RecordingConnection const fromSpeed(m_speed, m_sink, note("speed connection"));
+
+    m_speed = 3;
+    EXPECT_EQ(take(), "speed connection(speed) top connection(speed) top(speed) group(speed) speed 1(speed) "
+                      "speed 2(speed) ");
+    m_speed = 3;
+    EXPECT_EQ(take(), "");
+}
+
+TEST_F(FieldConnectionsTest, AConnectionMayEndAnotherWhileTheyAreTold)
+{
+    std::unique_ptr<RecordingConnection> second;
+    RecordingConnection const first(m_speed, m_sink, [&](FieldBase const&) { second = nullptr; });
+    second = std::make_unique<RecordingConnection>(m_speed, m_sink, note("second"));
+    RecordingConnection const third(m_speed, m_sink, note("third"));
+    m_speed = 1;
+    m_speed = 2;
+    EXPECT_EQ(take(), "third(speed) third(speed) ");
+    EXPECT_EQ(m_speed._getOutgoingConnections().size(), 2u);
+}
+
+TEST_F(FieldConnectionsTest, ListenersHearOfEveryAttachAndDetach)
+{
+    struct Listener : QvData::FieldListener
+    {
+        void onIncomingConnectionAdded(Qv::QvConnectionBase*) override { m_calls += "+in "; }
+
+        void onIncomingConnectionRemoved(Qv::QvConnectionBase*) override { m_calls += "-in "; }
+
+        void onOutgoingConnectionAdded(Qv::QvConnectionBase*) override { m_calls += "+out "; }
+
+        void onOutgoingConnectionRemoved(Qv::QvConnectionBase*) override { m_calls += "-out "; }
+
+        std::string m_calls;
+    } listener;
+
+    m_speed.registerListener(&listener);
+    m_speed.registerListener(&listener);
+    {
+        RecordingConnection out(m_speed, m_sink, note(""));
+        RecordingConnection const in(m_sink, m_speed, note(""));
+        m_speed._addConnection(&out);
+        EXPECT_EQ(m_speed._getOutgoingConnections().size(), 1u);
+        EXPECT_TRUE(m_speed.isReadOnlyHint()) << "a connection feeds it";
+    }
+    EXPECT_EQ(listener.m_calls, "+out +in +out -in -out ");
+    m_speed.unregisterListener(&listener);
+    RecordingConnection const unheard(m_speed, m_sink, note(""));
+    EXPECT_EQ(listener.m_calls, "+out +in +out -in -out ");
+}
+
+} // namespace

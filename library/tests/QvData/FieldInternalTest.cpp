@@ -1,0 +1,84 @@
+#include "QvData/FieldInternal.h"
+
+#include "QvData/Field.h"
+
+#include <gtest/gtest.h>
+
+using namespace QvData;
+
+namespace {
+
+TEST(FieldMetadataTest, QueriesMakeNothing)
+{
+    Field<int> field("field", nullptr);
+    EXPECT_FALSE(field.getMetadataAsBool(kMetadataHidden));
+    EXPECT_FALSE(field.isReadOnlyHint());
+    EXPECT_EQ(field.getPhysicalDimensionHint(), Qv::QvPhysicalDimension::kStandard);
+    field.setVisible(true);
+    EXPECT_FALSE(field.hasInternal());
+}
+
+TEST(FieldMetadataTest, BitsAreSetAndClearedOneByOne)
+{
+    Field<int> field("field", nullptr);
+    field.setMetadata(kMetadataHidden | kMetadataReadOnlyHint, true);
+    field.setMetadata(kMetadataReadOnlyHint, false);
+    EXPECT_TRUE(field.getMetadataAsBool(kMetadataHidden));
+    EXPECT_FALSE(field.getMetadataAsBool(kMetadataHidden | kMetadataReadOnlyHint));
+    EXPECT_FALSE(field.getMetadataAsBool(eMetadata(0)));
+    EXPECT_EQ(field.getInternal()->getField("MetaData").toInteger(), kMetadataHidden);
+}
+
+TEST(FieldMetadataTest, AChangeTellsThePropertyObserversUpToTheTopOnce)
+{
+    Container top("top", nullptr);
+    Field<int> field("field", &top);
+    int heard = 0;
+    top.addPropertyObserver([&](FieldBase const& source) { heard += &source == &field; });
+    field.setVisible(false);
+    field.setVisible(false);
+    EXPECT_EQ(heard, 1);
+    field.setReadOnlyHint(true);
+    EXPECT_EQ(heard, 2);
+
+    field.setPhysicalDimensionHint(Qv::QvPhysicalDimension::kLengthMm);
+    EXPECT_EQ(heard, 3);
+    EXPECT_EQ(field.getPhysicalDimensionHint(), Qv::QvPhysicalDimension::kLengthMm);
+    field.setPhysicalDimensionHint(Qv::QvPhysicalDimension::kStandard);
+    EXPECT_EQ(heard, 3);
+    EXPECT_FALSE(field.getInternal()->getField("PhysicalDimensionDisplayHint").isValid());
+}
+
+TEST(FieldMetadataTest, OutputsAndEverythingInAReadOnlyContainerAreReadOnly)
+{
+    Container outputs("outputs", nullptr, Types::kOutput);
+    Container inputs("inputs", nullptr, Types::kInput);
+    Field<int> output("output", &outputs);
+    Field<int> input("input", &inputs);
+    EXPECT_TRUE(output.isReadOnlyHint());
+    EXPECT_FALSE(input.isReadOnlyHint());
+    inputs.setReadOnlyHint(true);
+    EXPECT_TRUE(input.isReadOnlyHint());
+}
+
+TEST(FieldMetadataTest, CopiesHaveMetadataOfTheirOwn)
+{
+    Container from("from", nullptr);
+    Field<int> child("child", &from);
+    child.setMetadata(kMetadataReplicated, true);
+    Field<int> const copy(child);
+    child.setMetadata(kMetadataReplicated, false);
+    EXPECT_TRUE(copy.getMetadataAsBool(kMetadataReplicated));
+
+    from.setMetadata(kMetadataHidden, true);
+    child.setMetadata(kMetadataReplicated, true);
+    Container to("to", nullptr);
+    Field<int> counterpart("child", &to);
+    FieldInternal::copyFieldInternals(&from, &to, false);
+    EXPECT_TRUE(to.getMetadataAsBool(kMetadataHidden));
+    EXPECT_FALSE(counterpart.hasInternal());
+    FieldInternal::copyFieldInternals(&from, &to, true);
+    EXPECT_TRUE(counterpart.getMetadataAsBool(kMetadataReplicated));
+}
+
+} // namespace

@@ -1,0 +1,101 @@
+#include "QvData/Link.h"
+
+#include "QvData/Container.h"
+#include "QvData/Field.h"
+#include "extensions/QvExtension.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+using namespace QvData;
+using Extension = Qv::QvSmartPtr<QvSim::QvExtension>;
+
+namespace {
+
+Field<int>* addSpeed(QvSim::QvExtension& extension)
+{
+    auto* const field = new Field<int>("speed", extension.getInputContainer());
+    field->_setDeletable(true);
+    return field;
+}
+
+class LinkTest : public ::testing::Test
+{
+protected:
+    void watch(Link& link)
+    {
+        link.setOnChanged([this](Link* changed) { m_heard += changed->getField() ? "+" : "-"; });
+    }
+
+    std::string heard() { return std::exchange(m_heard, ""); }
+
+    Extension m_extension{new QvSim::QvExtension};
+    Field<int>* m_speed = addSpeed(*m_extension);
+    std::string m_heard;
+};
+
+TEST_F(LinkTest, FollowsItsFieldThroughDeathAndReturn)
+{
+    Link link(m_speed);
+    watch(link);
+    EXPECT_EQ(link.getField(), m_speed);
+    EXPECT_EQ(link.getFieldPath(), "Inputs.speed");
+    EXPECT_TRUE(link.toString().ends_with(" Field: Inputs.speed (valid)")) << link.toString();
+
+    m_extension->getInputContainer()->removeField("speed");
+    EXPECT_EQ(link.getField(), nullptr);
+    EXPECT_EQ(heard(), "-");
+
+    m_speed = addSpeed(*m_extension);
+    *m_speed = 3;
+    EXPECT_EQ(link.getField(), nullptr) << "values make no link look again";
+    m_extension->getInputContainer()->refreshObservers();
+    EXPECT_EQ(link.getField(), m_speed);
+    EXPECT_EQ(heard(), "+");
+}
+
+TEST_F(LinkTest, WaitsForItsExtension)
+{
+    QvSim::QvContentID const id = m_extension->getContentID();
+    Link link(m_speed);
+    watch(link);
+    m_extension = nullptr;
+    EXPECT_EQ(link.getField(), nullptr);
+    EXPECT_EQ(heard(), "-");
+    EXPECT_TRUE(link.toString().starts_with("Extension: (invalid object) - ")) << link.toString();
+
+    m_extension = new QvSim::QvExtension;
+    m_speed = addSpeed(*m_extension);
+    m_extension->_setContentID(id);
+    EXPECT_EQ(link.getField(), m_speed);
+    EXPECT_EQ(heard(), "+");
+}
+
+TEST_F(LinkTest, LinkingAnewTellsTheOwnerOnlyOfAnotherField)
+{
+    Link link(m_speed);
+    watch(link);
+    link.link(m_speed);
+    link.link(QvSim::QvContentReference(m_extension.get()), "Inputs.speed");
+    EXPECT_EQ(heard(), "");
+    link.link(nullptr);
+    link.link(nullptr);
+    EXPECT_EQ(heard(), "-");
+}
+
+TEST_F(LinkTest, AssignmentTakesTheOwnerCallbackAndCopyingDoesNot)
+{
+    Link link(m_speed);
+    watch(link);
+    Link assigned;
+    assigned = link;
+    Link const copied(link);
+    EXPECT_EQ(copied.getField(), m_speed);
+    EXPECT_EQ(assigned.getField(), m_speed);
+    m_extension->getInputContainer()->removeField("speed");
+    EXPECT_EQ(heard(), "--");
+    EXPECT_EQ(copied.getField(), nullptr);
+}
+
+} // namespace
