@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Qv/QvString.h"
+#include "QvData/Reference.h"
 #include "extensions/QvExtension.h"
 #include "objects/QvContentReference.h"
 
@@ -62,8 +63,9 @@ public:
     };
 
     using InstanceData = Qv::QvArray<InstanceDataItem>;
-    using FieldList = std::vector<QvData::FieldBase*>;
-    using Pool = std::vector<Qv::QvSmartPtr<QvExtension>>;
+    using FieldList = std::vector<QvData::Reference<QvData::FieldBase>>;
+    /// The extensions among which a synchronisation looks for the counterparts of the definition's children.
+    class Pool;
 
     QvObject();
     ~QvObject() override;
@@ -148,7 +150,7 @@ public:
     void _restoreInternalInstanceData(InstanceData& items);
     void _createLostExtensionsFromInternalInstanceData(InstanceData& items);
 
-    void _syncChildren(QvObject const* definition, Pool const& pool, CloneMap& clones);
+    void _syncChildren(QvObject const* definition, Pool& pool, CloneMap& clones);
     static void _syncDataRecursively(QvExtension const* source, QvExtension* target, bool keepInstanceData,
         CloneMap& clones, FieldList& instanceFields, FieldList& connectedFields);
     static void _synchronizeImplementations(QvExtension* target, QvExtension const* source, CloneMap& clones);
@@ -197,6 +199,8 @@ private:
     template <class Notify>
     void notifyListeners(Notify notify);
     bool isRegistered(Listener const* listener) const;
+    Qv::QvSmartPtr<QvObject> makeSibling(char const* purpose) const;
+    void removeOutdatedChildren(std::unordered_map<std::string, QvExtension*> const& counterparts);
 
     Children m_children;
     mutable QvPlatform::Mutex m_childrenLock;

@@ -1,0 +1,128 @@
+// Copies and captured states of an object, which take its children along.
+
+#include "InstanceRoot.h"
+#include "QvPlatform/Log.h"
+#include "extensions/IApplicationInternal.h"
+#include "extensions/ImplementationAs.h"
+#include "extensions/QvExtensionFactory.h"
+#include "objects/IObject.h"
+#include "objects/QvContentPath.h"
+#include "objects/QvContentRegistry.h"
+#include "objects/QvObject.h"
+#include "state/QvSimulationState.h"
+
+namespace QvSim {
+namespace {
+
+/// The same id for the same place in the content tree.
+QvContentID idFromPath(QvExtension const& extension)
+{
+    QvContentPath const path(const_cast<QvExtension*>(&extension), nullptr);
+    return QvContentID::createFromUuid(QvUuid::createFromName(path.getPath()));
+}
+
+} // namespace
+
+Qv::QvSmartPtr<QvExtension> QvObject::clone() const
+{
+    return _cloneImplementation(CloneFilter(), false);
+}
+
+Qv::QvSmartPtr<QvExtension> QvObject::clone(CloneFilter const& filter) const
+{
+    return _cloneImplementation(filter, false);
+}
+
+Qv::QvSmartPtr<QvObject> QvObject::_cloneImplementation(CloneFilter const& filter, bool pathIDs) const
+{
+    CloneMap clones;
+    QvContentID const id = pathIDs ? idFromPath(*this) : QvContentID::createUnique();
+    auto const copy = _clone(id, nullptr, true, clones, filter, false, pathIDs);
+    Qv::QvSmartPtr<QvObject> const object(copy ? copy->toObject() : nullptr);
+    if (object) {
+        FieldList instanceFields;
+        FieldList connectedFields;
+        _syncDataRecursively(this, object.get(), false, clones, instanceFields, connectedFields);
+        if (!m_definition.isSet()) {
+            // A new definition, which no file holds yet.
+            object->m_definitionFileName = "";
+        }
+        _synchronizeImplementations(object.get(), this, clones);
+    }
+    return object;
+}
+
+Qv::QvSmartPtr<QvExtension> QvObject::_clone(QvContentID const& id, QvObject* owner, bool registerClone,
+    CloneMap& clones, CloneFilter const& filter, bool copyData, bool pathIDs) const
+{
+    if (implementationAs<IApplicationInternal>(this) || (filter && !filter(this))) {
+        return {};
+    }
+    auto const copy = makeSibling("clone");
+    if (!copy) {
+        return {};
+    }
+    _copyTo(copy.get(), copyData);
+    copy->_setContentID(id);
+    if (registerClone) {
+        QvContentRegistry::registerExtension(copy.get());
+    }
+    if (owner) {
+        bool const isAsked = copy->hasImplementation() && owner->hasImplementation();
+        if ((isAsked && !owner->getIObject()->isCompatible(copy.get())) || !owner->add(copy.get())) {
+            return {};
+        }
+    }
+    clones[this] = copy;
+
+    QvObject* const root = _findInstanceRoot(copy.get());
+    for (std::size_t i = 0; i < getExtensionCount(); ++i) {
+        QvExtension const& child = *getExtension(i);
+        QvContentID const childID =
+            root      ? QvContentID::createFromParentInstance(root->getContentID(), child.getContentID())
+            : pathIDs ? idFromPath(child)
+                      : QvContentID::createUnique();
+        child._clone(childID, copy.get(), true, clones, filter, copyData, pathIDs);
+    }
+    if (copyData) {
+        copy->_synchronizeImplementation(getIExtension());
+    }
+    return copy;
+}
+
+/// A new object of the same type, which no registry knows yet.
+Qv::QvSmartPtr<QvObject> QvObject::makeSibling(char const* purpose) const
+{
+    Qv::QvSmartPtr<QvExtension> made;
+    if (!getCreationKey().uuid.isNull()) {
+        made = QvExtensionFactory::create(getCreationKey());
+    }
+    if (!made) {
+        made = new QvObject;
+    }
+    QvContentRegistry::unregisterExtension(made.get());
+    if (!made->toObject()) {
+        Qv::LogError("Trying to %s a QvObject to a QvExtension created by factory key: %s.\n", purpose,
+            getCreationKey().toString().c_str());
+    }
+    return made->toObject();
+}
+
+void QvObject::_copyTo(QvExtension* target, bool copyFields) const
+{
+    if (QvObject* const object = target->toObject()) {
+        QvExtension::_copyTo(target, copyFields);
+        object->m_definitionFileName = m_definitionFileName;
+        object->m_definition = m_definition;
+    }
+}
+
+void QvObject::fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state) const
+{
+    QvExtension::fillSimulationState(state);
+    for (std::size_t i = 0; i < getExtensionCount(); ++i) {
+        getExtension(i)->fillSimulationState(state);
+    }
+}
+
+} // namespace QvSim

@@ -1,0 +1,661 @@
+// Instances of objects: how they are made from their definition and brought up to date with it.
+
+#include "InstanceRoot.h"
+#include "Qv/QvConnectionBase.h"
+#include "Qv/QvPointer.h"
+#include "QvData/ExtensionField.h"
+#include "QvData/FieldArrayBase.h"
+#include "QvData/FieldUtilities.h"
+#include "QvData/Proxy.h"
+#include "QvPlatform/Log.h"
+#include "extensions/QvExtensionFactory.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "extensions/QvSmartInterface.h"
+#include "modules/Configuration.h"
+#include "objects/ExtensionTree.h"
+#include "objects/IObject.h"
+#include "objects/QvContentRegistry.h"
+#include "objects/QvObject.h"
+#include "training/QvQHLInterface.h"
+
+#include <algorithm>
+#include <unordered_set>
+#include <utility>
+
+namespace QvSim {
+
+using QvData::Container;
+using QvData::FieldBase;
+
+/// Keeps every extension of a tree alive and finds them by raw id: the first one from the top.
+class QvObject::Pool
+{
+public:
+    explicit Pool(QvObject* top)
+    {
+        visitExtensions(top, [this](QvExtension* extension) { m_extensions.emplace_back(extension); });
+        index();
+    }
+
+    QvExtension* find(QvContentID const& id)
+    {
+        QvExtension* found = lookUp(id);
+        if (!found && std::exchange(m_isOutdated, false)) {
+            index();
+            found = lookUp(id);
+        }
+        return found;
+    }
+
+    /// Extensions of the pool have got new ids.
+    void setOutdated() { m_isOutdated = true; }
+
+private:
+    struct RawIDHasher
+    {
+        std::size_t operator()(std::pair<std::uint64_t, std::uint64_t> const& rawID) const noexcept
+        {
+            return rawID.first;
+        }
+    };
+
+    void index()
+    {
+        m_byRawID.clear();
+        for (auto const& extension : m_extensions) {
+            m_byRawID.try_emplace(extension->getContentID().getRawIDAsWords(), extension.get());
+        }
+    }
+
+    QvExtension* lookUp(QvContentID const& id) const
+    {
+        auto const entry = m_byRawID.find(id.getRawIDAsWords());
+        bool const isFound = entry != m_byRawID.end() && entry->second->getContentID().isRawIDSame(id);
+        return isFound ? entry->second : nullptr;
+    }
+
+    std::vector<Qv::QvSmartPtr<QvExtension>> m_extensions;
+    std::unordered_map<std::pair<std::uint64_t, std::uint64_t>, QvExtension*, RawIDHasher> m_byRawID;
+    bool m_isOutdated = false;
+};
+
+namespace {
+
+using CloneMap = QvExtension::CloneMap;
+using FieldList = QvObject::FieldList;
+using ExtensionField = QvData::Field<QvExtension*>;
+
+/// Takes an extension out of its owner and brings it back, at the latest when it ends: an exception must not cost
+/// content.
+class OutOfOwner
+{
+public:
+    explicit OutOfOwner(QvExtension* extension)
+        : m_extension(extension)
+        , m_owner(extension->getOwner())
+    {
+    }
+
+    OutOfOwner(OutOfOwner const&) = delete;
+    OutOfOwner& operator=(OutOfOwner const&) = delete;
+
+    ~OutOfOwner()
+    {
+        try {
+            putBack();
+        } catch (...) {
+            Qv::LogErrorNoThrow(
+                "QvObject: '%s' is back, but a listener of its owner has failed.\n", m_extension->getName().c_str());
+        }
+    }
+
+    void takeOut()
+    {
+        if (m_owner) {
+            m_owner->remove(m_extension.get());
+        }
+    }
+
+    void putBack()
+    {
+        if (Qv::QvSmartPtr<QvObject> const owner = std::exchange(m_owner, nullptr); owner && !m_extension->getOwner()) {
+            owner->add(m_extension.get());
+        }
+    }
+
+private:
+    Qv::QvSmartPtr<QvExtension> m_extension;
+    Qv::QvSmartPtr<QvObject> m_owner;
+};
+
+/// The instance data of an object; what is not restored is released.
+class CapturedInstanceData
+{
+public:
+    explicit CapturedInstanceData(QvObject& object)
+        : m_object(object)
+        , m_items(object._getInternalInstanceData())
+    {
+    }
+
+    CapturedInstanceData(CapturedInstanceData const&) = delete;
+    CapturedInstanceData& operator=(CapturedInstanceData const&) = delete;
+
+    ~CapturedInstanceData()
+    {
+        for (auto& item : m_items) {
+            delete item.data;
+        }
+    }
+
+    void restore() { m_object._restoreInternalInstanceData(m_items); }
+
+private:
+    QvObject& m_object;
+    QvObject::InstanceData m_items;
+};
+
+QvExtension* cloneOf(CloneMap const& clones, QvExtension const* extension)
+{
+    auto const entry = clones.find(extension);
+    return entry == clones.end() ? nullptr : entry->second.get();
+}
+
+// Children
+
+/// An extension of the instance that has left the owner where the definition has it.
+struct Misplaced
+{
+    Qv::QvSmartPtr<QvObject> expectedOwner;
+    Qv::QvSmartPtr<QvExtension> extension;
+};
+
+void _collectMisplacedExtensions(QvObject* expectedOwner, QvObject const& definition, QvObject* searchRoot,
+    QvObject::Pool& pool, std::vector<Misplaced>& misplaced)
+{
+    for (std::size_t i = 0; i < definition.getExtensionCount(); ++i) {
+        QvExtension const& child = *definition.getExtension(i);
+        QvExtension* const found =
+            pool.find(QvContentID::createFromParentInstance(searchRoot->getContentID(), child.getContentID()));
+        if (!found) {
+            continue;
+        }
+        if (found->getOwner() != expectedOwner) {
+            misplaced.push_back({expectedOwner, found});
+        }
+        QvObject* const object = found->toObject();
+        if (!object || !child.toObject()) {
+            continue;
+        }
+        QvObject* const root = _findInstanceRoot(object);
+        if (root == searchRoot) {
+            _collectMisplacedExtensions(object, *child.toObject(), searchRoot, pool, misplaced);
+        } else if (root) {
+            QvObject::Pool inner(root);
+            _collectMisplacedExtensions(object, *child.toObject(), root, inner, misplaced);
+        }
+    }
+}
+
+// Fields
+
+/// The field of that name. In containers that correspond to each other it stands at the same position.
+FieldBase* findLike(Container const& container, std::size_t position, Qv::QvID const& id)
+{
+    auto const& children = container.getChildren();
+    if (position < children.size() && children[position]->getID() == id) {
+        return children[position];
+    }
+    auto const field = container.findField(id);
+    return field == container.end() ? nullptr : *field;
+}
+
+FieldBase* findCounterpart(Container const& container, std::size_t position, FieldBase const& field)
+{
+    auto const& children = container.getChildren();
+    if (position < children.size() && children[position]->_getInternalIdentifier() == field._getInternalIdentifier()) {
+        return children[position];
+    }
+    return container.getFieldByInternalIdentifier(field._getInternalIdentifier());
+}
+
+/// Removes the fields that the source has lost and renames those that it has renamed.
+void alignFields(Container const& source, Container& target)
+{
+    for (std::size_t i = 0; i < target.getChildren().size();) {
+        FieldBase& field = *target.getChildren()[i];
+        FieldBase const* const counterpart = findCounterpart(source, i, field);
+        if (!counterpart) {
+            target.erase(target.begin() + static_cast<std::ptrdiff_t>(i));
+            continue;
+        }
+        if (counterpart->getID() != field.getID()) {
+            field.setID(counterpart->getID());
+        }
+        ++i;
+    }
+}
+
+void copyLinks(QvData::Proxy const& source, QvData::Proxy& target, CloneMap const& clones)
+{
+    target.removeAllLinks();
+    for (QvData::Link const& link : source.getLinks()) {
+        FieldBase const* const linked = link.getField();
+        if (!linked || !link.getReference().getExtension()) {
+            continue;
+        }
+        if (QvExtension* const counterpart = cloneOf(clones, linked->getOwnerExtension())) {
+            target.addLink(counterpart->findFieldFromPath(linked->getPath()));
+        }
+    }
+}
+
+void _remapClonedField(CloneMap const& clones, FieldBase& target, FieldBase const& source)
+{
+    if (source.getType() == QvData::Types::kContainerType && target.getType() == QvData::Types::kContainerType) {
+        auto& targets = static_cast<Container&>(target);
+        auto const& sources = static_cast<Container const&>(source).getChildren();
+        for (std::size_t i = 0; i < sources.size(); ++i) {
+            if (FieldBase* const field = findLike(targets, i, sources[i]->getID())) {
+                _remapClonedField(clones, *field, *sources[i]);
+            }
+        }
+        return;
+    }
+    auto* const targetProxy = dynamic_cast<QvData::Proxy*>(&target);
+    auto const* const sourceProxy = dynamic_cast<QvData::Proxy const*>(&source);
+    if (targetProxy && sourceProxy) {
+        targetProxy->removeAllLinks();
+        for (QvData::Link const& link : sourceProxy->getLinks()) {
+            QvExtension const* const linked = link.getReference().getTarget();
+            auto const entry = clones.find(linked);
+            if (linked && entry != clones.end()) {
+                targetProxy->addLink(QvContentReference(entry->second.get()), link.getFieldPath());
+                continue;
+            }
+            targetProxy->addLink(QvContentReference(), link.getFieldPath());
+            if (linked) {
+                QvExtension const* const owner = source.getOwnerExtension();
+                Qv::LogDebug("QvObject: extension '%s' not found when syncing proxy of '%s'.\n",
+                    linked->getName().c_str(), owner ? owner->getName().c_str() : "");
+            }
+        }
+        return;
+    }
+    auto* const targetPointer = dynamic_cast<ExtensionField*>(&target);
+    auto const* const sourcePointer = dynamic_cast<ExtensionField const*>(&source);
+    if (targetPointer && sourcePointer) {
+        QvExtension* const value = sourcePointer->getValue();
+        if (QvExtension* const counterpart = cloneOf(clones, value); counterpart || !value) {
+            targetPointer->setValue(counterpart);
+        }
+    }
+}
+
+void copyFieldValue(FieldBase const& source, FieldBase& target, CloneMap const& clones)
+{
+    auto* const targetProxy = dynamic_cast<QvData::Proxy*>(&target);
+    auto const* const sourceProxy = dynamic_cast<QvData::Proxy const*>(&source);
+    if (targetProxy && sourceProxy) {
+        copyLinks(*sourceProxy, *targetProxy, clones);
+    } else if (auto const* const sourcePointer = dynamic_cast<ExtensionField const*>(&source)) {
+        if (auto* const targetPointer = dynamic_cast<ExtensionField*>(&target)) {
+            QvExtension* const value = QvContentRegistry::getExtension(sourcePointer->getContentId());
+            QvExtension* const counterpart = cloneOf(clones, value);
+            targetPointer->setValue(counterpart ? counterpart : value);
+        }
+    } else {
+        target.copyValue(source);
+    }
+}
+
+void _syncContainer(Container const& source, Container& target, bool keepInstanceData, CloneMap const& clones,
+    FieldList& instanceFields, FieldList& connectedFields)
+{
+    if (!dynamic_cast<QvData::FieldArrayBase const*>(&source)) {
+        alignFields(source, target);
+    }
+    for (std::size_t i = 0; i < source.getChildren().size(); ++i) {
+        FieldBase const& from = *source.getChildren()[i];
+        FieldBase* const to = findLike(target, i, from.getID());
+        if (!to) {
+            if (FieldBase* const copy = from.clone(&target)) {
+                _remapClonedField(clones, *copy, from);
+            }
+        } else if (from.getType() == QvData::Types::kContainerType && to->getType() == QvData::Types::kContainerType) {
+            _syncContainer(static_cast<Container const&>(from), static_cast<Container&>(*to), keepInstanceData, clones,
+                instanceFields, connectedFields);
+        } else if (keepInstanceData && QvObject::isInstanceData(from)) {
+            instanceFields.emplace_back(to);
+        } else {
+            if (!to->_getIncomingConnections().empty()) {
+                connectedFields.emplace_back(to);
+            }
+            copyFieldValue(from, *to, clones);
+        }
+    }
+}
+
+/// Has connected fields show the values of their sources again.
+void transferIncoming(FieldBase const& field)
+{
+    auto const& connections = field._getIncomingConnections();
+    // A transfer may end other connections.
+    std::vector<Qv::QvPointer<Qv::QvConnectionBase>> const living(connections.begin(), connections.end());
+    for (auto const& connection : living) {
+        if (connection) {
+            connection->transferValue(nullptr);
+        }
+    }
+}
+
+} // namespace
+
+// Making instances
+
+Qv::QvSmartPtr<QvObject> QvObject::instantiate() const
+{
+    if (m_definition.isSet()) {
+        Qv::LogError("QvObject: Trying to instantiate '%s' which is an object instance.\n", getName().c_str());
+    }
+    return instantiate(QvContentID::createUnique());
+}
+
+Qv::QvSmartPtr<QvObject> QvObject::instantiate(QvContentID const& id) const
+{
+    if (m_definition.isSet()) {
+        Qv::LogError("QvObject: Trying to instantiate '%s' which is an object instance.\n", getName().c_str());
+    }
+    if (QvContentRegistry::isRegistered(id)) {
+        Qv::LogError("QvObject: Trying to instantiate '%s' with an id already used.\n", getName().c_str());
+    }
+    auto const instance = makeSibling("instantiate");
+    if (instance) {
+        _copyTo(instance.get(), true);
+        instance->_setContentID(id);
+        QvContentRegistry::registerExtension(instance.get());
+        instance->m_definition = getContentID();
+        instance->sync();
+    }
+    return instance;
+}
+
+// Synchronisation
+
+bool QvObject::sync()
+{
+    if (_isBusy()) {
+        Qv::LogError(
+            "QvObject::sync() was called in the wrong thread or when QvApplication is updating the modules.\n");
+        return false;
+    }
+    Qv::QvSmartPtr<QvObject> const held(this);
+    Qv::QvSmartPtr<QvExtension> const target = m_definition.getExtension();
+    Qv::QvSmartPtr<QvObject> const definition(target ? target->toObject() : nullptr);
+    if (!definition) {
+        return false;
+    }
+    m_definitionFileName = definition->m_definitionFileName;
+    OutOfOwner definitionOut(definition.get());
+    definitionOut.takeOut();
+
+    CloneMap clones;
+    clones[definition.get()] = this;
+    CapturedInstanceData instanceData(*this);
+    Pool pool(this);
+    std::vector<Misplaced> misplaced;
+    _collectMisplacedExtensions(this, *definition, this, pool, misplaced);
+
+    OutOfOwner thisOut(this);
+    thisOut.takeOut();
+    for (auto const& [expectedOwner, extension] : misplaced) {
+        if (QvObject* const owner = extension->getOwner()) {
+            owner->remove(extension.get());
+        }
+        if (expectedOwner->getIObject()->isCompatible(extension.get())) {
+            expectedOwner->add(extension.get());
+        }
+    }
+    _syncChildren(definition.get(), pool, clones);
+    FieldList instanceFields;
+    FieldList connectedFields;
+    _syncDataRecursively(definition.get(), this, true, clones, instanceFields, connectedFields);
+    instanceData.restore();
+    _synchronizeImplementations(this, definition.get(), clones);
+    thisOut.putBack();
+
+    for (auto const& field : instanceFields) {
+        if (field) {
+            field->refreshObservers();
+        }
+    }
+    for (auto const& field : connectedFields) {
+        if (field) {
+            transferIncoming(*field);
+        }
+    }
+    definitionOut.putBack();
+    return true;
+}
+
+void QvObject::_syncChildren(QvObject const* definition, Pool& pool, CloneMap& clones)
+{
+    QvObject* const root = _findInstanceRoot(this);
+    if (!root) {
+        return;
+    }
+    std::unordered_map<std::string, QvExtension*> counterparts;
+    for (std::size_t i = 0; i < definition->getExtensionCount(); ++i) {
+        QvExtension const* const original = definition->getExtension(i);
+        QvContentID const id = QvContentID::createFromParentInstance(root->getContentID(), original->getContentID());
+        Qv::QvSmartPtr<QvExtension> child(pool.find(id));
+        if (!child) {
+            // Its own children follow below.
+            auto const isOriginal = [original](QvExtension const* extension) { return extension == original; };
+            child = original->_clone(id, this, true, clones, isOriginal, false, false);
+            if (!child || child->getOwner() != this) {
+                continue;
+            }
+        } else {
+            if (QvObject* const owner = child->getOwner(); owner != this) {
+                if (owner) {
+                    owner->remove(child.get());
+                }
+                if (!add(child.get())) {
+                    continue;
+                }
+            }
+            if (!(child->getContentID() == id)) {
+                child->_setContentID(id);
+                pool.setOutdated();
+            }
+            clones[original] = child;
+        }
+        counterparts[original->getName()] = child.get();
+        if (QvObject* const object = child->toObject(); object && original->toObject()) {
+            object->_syncChildren(original->toObject(), pool, clones);
+        }
+    }
+    removeOutdatedChildren(counterparts);
+}
+
+/// Removes the children that have no counterpart in the definition. The counterparts of the others are given by their
+/// names there: references to a child that goes pass to the one that takes over its name.
+void QvObject::removeOutdatedChildren(std::unordered_map<std::string, QvExtension*> const& counterparts)
+{
+    std::unordered_set<QvExtension const*> current;
+    for (auto const& [name, child] : counterparts) {
+        current.insert(child);
+    }
+    std::vector<Qv::QvSmartPtr<QvExtension>> outdated;
+    for (Child const& child : m_children) {
+        if (!current.contains(child.extension.get())) {
+            outdated.push_back(child.extension);
+        }
+    }
+    for (auto const& child : outdated) {
+        if (auto const successor = counterparts.find(child->getName()); successor != counterparts.end()) {
+            QvContentRegistry::updateExtensionId(successor->second, child->getContentID());
+        }
+        remove(child.get());
+    }
+}
+
+void QvObject::_syncDataRecursively(QvExtension const* source, QvExtension* target, bool keepInstanceData,
+    CloneMap& clones, FieldList& instanceFields, FieldList& connectedFields)
+{
+    _syncContainer(*source->getFieldsContainer(), *target->getFieldsContainer(), keepInstanceData, clones,
+        instanceFields, connectedFields);
+    QvObject const* const from = source->toObject();
+    QvObject* const to = target->toObject();
+    if (!from || !to) {
+        return;
+    }
+    to->m_definitionFileName = from->m_definitionFileName;
+    if (!(to->m_definition.getContentID() == from->getContentID())) {
+        to->m_definition = from->m_definition;
+    }
+    for (std::size_t i = 0; i < from->getExtensionCount(); ++i) {
+        QvExtension const* const child = from->getExtension(i);
+        if (QvExtension* const counterpart = cloneOf(clones, child)) {
+            _syncDataRecursively(child, counterpart, false, clones, instanceFields, connectedFields);
+        }
+    }
+}
+
+void QvObject::_synchronizeImplementations(QvExtension* target, QvExtension const* source, CloneMap& clones)
+{
+    target->_synchronizeImplementation(source->getIExtension());
+    QvObject const* const from = source->toObject();
+    for (std::size_t i = 0; from && target->toObject() && i < from->getExtensionCount(); ++i) {
+        QvExtension const* const child = from->getExtension(i);
+        if (QvExtension* const counterpart = cloneOf(clones, child)) {
+            _synchronizeImplementations(counterpart, child, clones);
+        }
+    }
+}
+
+// What the children of an instance keep
+
+QvObject::InstanceData QvObject::_getInternalInstanceData() const
+{
+    InstanceData items;
+    auto const append = [&](QvExtension& child, QvFactoryKey const& key, FieldBase const& field, FieldBase* copy) {
+        items.push_back({&child, key, field.getPath(), child.getName(), copy});
+    };
+    for (std::size_t i = 0; i < getExtensionCount(); ++i) {
+        QvExtension& child = *getExtension(i);
+        if (implementationAs<QvQHLInterface>(&child)) {
+            Container const& inputs = *child.getInputContainer();
+            append(child, QvQHLInterface::kFactoryKey, inputs, QvData::FieldUtilities::cloneAsData(inputs).release());
+            Container const& parameters = *child.getParameterContainer();
+            auto copy = QvData::FieldUtilities::cloneAsData(parameters);
+            copy->removeField("connections");
+            append(child, QvQHLInterface::kFactoryKey, parameters, copy.release());
+        } else if (implementationAs<QvContent::Configuration>(&child)) {
+            for (FieldBase const* const field : {&child.getInput("Activate"), &child.getOutput("Activated")}) {
+                if (field->isValid()) {
+                    append(child, QvContent::Configuration::kFactoryKey, *field, field->clone(nullptr));
+                }
+            }
+        }
+    }
+    return items;
+}
+
+void QvObject::_restoreInternalInstanceData(InstanceData& items)
+{
+    for (InstanceDataItem& item : items) {
+        std::unique_ptr<FieldBase> const data(std::exchange(item.data, nullptr));
+        Qv::QvSmartPtr<QvExtension> const child = item.reference.getExtension();
+        if (!child || !data) {
+            continue;
+        }
+        FieldBase* const field =
+            item.fieldPath.empty() ? child->getFieldsContainer() : child->findFieldFromPath(item.fieldPath);
+        if (field && field->isValid()) {
+            field->copyValue(*data);
+        }
+    }
+}
+
+void QvObject::_createLostExtensionsFromInternalInstanceData(InstanceData& items)
+{
+    for (InstanceDataItem const& item : items) {
+        Qv::QvSmartPtr<QvExtension> child = item.reference.getExtension();
+        if (!child) {
+            if (item.key.uuid.isNull() && item.key.category.empty() && item.key.type.empty()) {
+                continue;
+            }
+            child = QvExtensionFactory::create(item.key);
+            if (!child) {
+                continue;
+            }
+            child->_setContentID(item.reference.getContentID());
+            child->setName(item.name.c_str());
+            implementationOf(child.get());
+            add(child.get());
+        }
+        FieldBase* const field = child->findFieldFromPath(item.fieldPath);
+        if (!field || !item.data) {
+            continue;
+        }
+        auto const* const data = dynamic_cast<Container const*>(item.data);
+        if (auto* const container = dynamic_cast<Container*>(field); container && data) {
+            data->copyFieldsTo(container);
+        } else {
+            field->initializeFrom(*item.data);
+        }
+    }
+}
+
+// Another definition
+
+void QvObject::replaceDefinition(QvObject* definition)
+{
+    auto const isInside = [](QvObject const& object) { return !object.getContentID().getAncestors().empty(); };
+    if (!definition) {
+        Qv::LogError("QvObject::replaceDefinition: given object pointer is nullptr.\n");
+        return;
+    }
+    if (definition->m_definition.isSet() || isInside(*definition)) {
+        Qv::LogError("QvObject::replaceDefinition: given object is not a definition.\n");
+        return;
+    }
+    if (!m_definition.isSet() && !isInside(*this)) {
+        Qv::LogError("QvObject::replaceDefinition: object is not an instance.\n");
+        return;
+    }
+    QvContentID const previousID = m_definition.getContentID();
+    QvContentID const newID = definition->getContentID();
+    bool const wasLoaded = static_cast<bool>(m_definition.getExtension());
+    auto const interfaces = findExtensionsByType<QvQHLInterface>(false);
+    std::unique_ptr<CapturedInstanceData> instanceData;
+    if (!interfaces.empty()) {
+        instanceData = std::make_unique<CapturedInstanceData>(*this);
+    }
+
+    m_definition = newID;
+    m_definitionFileName = definition->m_definitionFileName;
+    sync();
+    if (!wasLoaded) {
+        // Whoever waits for the previous definition finds the new one.
+        definition->_setContentID(previousID);
+        definition->_setContentID(newID);
+    }
+    if (!instanceData) {
+        return;
+    }
+    auto const current = findExtensionsByType<QvQHLInterface>(false);
+    for (auto const& former : interfaces) {
+        auto const* const successor = std::find_if(current.begin(), current.end(),
+            [&](auto const& candidate) { return candidate->getName() == former->getName(); });
+        if (successor != current.end() &&
+            !(successor->getExtension()->getContentID() == former.getExtension()->getContentID())) {
+            QvContentRegistry::replaceExtension(former.getExtension(), successor->getExtension());
+        }
+    }
+    instanceData->restore();
+}
+
+} // namespace QvSim

@@ -1,0 +1,283 @@
+#include "extensions/QvExtensionSorter.h"
+
+#include "Qv/QvConnectionBase.h"
+#include "QvData/Field.h"
+#include "RecordedLog.h"
+#include "extensions/DotWriter.h"
+#include "extensions/QvExtension.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "extensions/QvSmartInterface.h"
+#include "training/QvQHLInterface.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <map>
+#include <sstream>
+
+namespace {
+
+using namespace QvSim;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+/// Moves nothing: it only stands in the graph.
+class Connection : public Qv::QvConnectionBase
+{
+public:
+    Connection(QvData::FieldBase& source, QvData::FieldBase& sink, bool feedback = false)
+        : QvConnectionBase(feedback)
+        , m_source(&source)
+        , m_sink(&sink)
+    {
+        setName("c");
+        QvExtensionSorter::instance()._addConnection(this);
+    }
+
+    ~Connection() override { QvExtensionSorter::instance()._removeConnection(this); }
+
+    char const* getClassName() const override { return "Connection"; }
+
+    QvData::FieldBase* getSource() const override { return m_source; }
+
+    QvData::FieldBase* getSink() const override { return m_sink; }
+
+    QvExtension* getSourceNode() const override { return m_source->getOwnerExtension(); }
+
+    QvExtension* getSinkNode() const override { return m_sink->getOwnerExtension(); }
+
+    bool isSortable() const override { return true; }
+
+private:
+    QvData::FieldBase* m_source;
+    QvData::FieldBase* m_sink;
+};
+
+class Interface : public QvQHLInterface
+{
+public:
+    using QvQHLInterface::QvQHLInterface;
+};
+
+class ExtensionSorter : public testing::Test
+{
+protected:
+    ~ExtensionSorter() override
+    {
+        for (auto const& [name, extension] : m_extensions) {
+            m_sorter.removeExtension(extension.get());
+        }
+    }
+
+    QvExtension& make(std::string const& name)
+    {
+        auto& extension = m_extensions[name];
+        if (!extension) {
+            extension = new QvExtension;
+            extension->setName(name.c_str());
+            extension->addInput("in", QvData::Types::kDoubleType, 0);
+            extension->addOutput("out", QvData::Types::kDoubleType, 0);
+        }
+        return *extension;
+    }
+
+    void add(std::initializer_list<char const*> names)
+    {
+        for (char const* const name : names) {
+            m_sorter.addExtension(&make(name));
+        }
+    }
+
+    Connection* connect(char const* source, char const* sink, bool feedback = false)
+    {
+        return new Connection(make(source).getOutput("out"), make(sink).getInput("in"), feedback);
+    }
+
+    std::vector<std::string> sorted()
+    {
+        m_sorter.build();
+        std::vector<std::string> names;
+        for (QvExtension const* const extension : m_sorter.getSortedExtensions()) {
+            names.push_back(extension->getName());
+        }
+        return names;
+    }
+
+    QvExtensionSorter& m_sorter = QvExtensionSorter::instance();
+    std::map<std::string, Qv::QvSmartPtr<QvExtension>> m_extensions;
+};
+
+TEST_F(ExtensionSorter, PutsSourcesBeforeSinks)
+{
+    add({"M", "L", "K", "alone"});
+    connect("K", "L");
+    connect("L", "M");
+    EXPECT_THAT(sorted(), ElementsAre("K", "alone", "L", "M"));
+    EXPECT_FALSE(m_sorter.hasGraphCycle());
+}
+
+TEST_F(ExtensionSorter, SettlesTiesByTheOrderOfTheConnections)
+{
+    add({"K", "L", "M", "N"});
+    connect("K", "M");
+    connect("K", "L");
+    connect("M", "N");
+    auto* const last = connect("L", "N");
+    EXPECT_THAT(sorted(), ElementsAre("K", "M", "L", "N"));
+
+    // Without an edge the order stays valid.
+    auto const build = m_sorter.getLastBuildNumber();
+    delete last;
+    m_sorter.build();
+    EXPECT_EQ(m_sorter.getLastBuildNumber(), build);
+    connect("N", "N", true);
+    m_sorter.build();
+    EXPECT_EQ(m_sorter.getLastBuildNumber(), build + 1);
+}
+
+TEST_F(ExtensionSorter, FindsAPlaceForLoops)
+{
+    add({"S", "U", "V", "R"});
+    connect("U", "V");
+    auto* const closing = connect("V", "U");
+    connect("R", "U");
+    connect("V", "S");
+    RecordedLog const log(Qv::eLogWarn);
+    EXPECT_THAT(sorted(), ElementsAre("R", "U", "V", "S"));
+    EXPECT_TRUE(m_sorter.hasGraphCycle());
+    ASSERT_EQ(log.messages().size(), 3u);
+    EXPECT_THAT(log.messages()[0].text, HasSubstr("Connection cycles have been detected."));
+    EXPECT_EQ(log.messages()[1].text, "        [qv://U]\n");
+    EXPECT_EQ(log.messages()[2].text, "        [qv://V]\n");
+
+    delete closing;
+    connect("V", "U", true);
+    EXPECT_THAT(sorted(), ElementsAre("R", "U", "V", "S"));
+    EXPECT_FALSE(m_sorter.hasGraphCycle());
+}
+
+TEST_F(ExtensionSorter, PutsWhatAnOutsiderFeedsToTheEnd)
+{
+    add({"Z", "Y", "A"});
+    connect("outsider", "Y");
+    connect("Y", "Z");
+    RecordedLog const log(Qv::eLogWarn);
+    EXPECT_THAT(sorted(), ElementsAre("A", "Y", "Z"));
+    EXPECT_EQ(log.messages().size(), 1u);
+}
+
+TEST_F(ExtensionSorter, SortsALongChain)
+{
+    constexpr int kLength = 3000;
+    for (int i = kLength; i-- > 0;) {
+        add({std::to_string(i).c_str()});
+    }
+    for (int i = 1; i < kLength; ++i) {
+        connect(std::to_string(i - 1).c_str(), std::to_string(i).c_str());
+    }
+    auto const names = sorted();
+    ASSERT_EQ(names.size(), static_cast<std::size_t>(kLength));
+    for (int i = 0; i < kLength; ++i) {
+        ASSERT_EQ(names[static_cast<std::size_t>(i)], std::to_string(i));
+    }
+}
+
+TEST_F(ExtensionSorter, SortsAnArrayAndLeavesStrangersBehind)
+{
+    add({"B", "A", "C"});
+    connect("A", "B");
+    Qv::QvArray<Qv::QvSmartPtr<QvExtension>> extensions;
+    for (char const* const name : {"stranger", "B", "other", "C", "A"}) {
+        extensions.push_back(Qv::QvSmartPtr<QvExtension>(&make(name)));
+    }
+    RecordedLog const log;
+    m_sorter.sortExtensions(extensions);
+    EXPECT_EQ(extensions[0]->getName(), "A");
+    EXPECT_EQ(extensions[1]->getName(), "C");
+    EXPECT_EQ(extensions[2]->getName(), "B");
+    ASSERT_EQ(log.messages().size(), 1u);
+    EXPECT_EQ(log.messages()[0].text,
+        "QvExtensionSorter::sortExtensions: 2 extension(s) were not added to QvExtensionSorter\n");
+}
+
+class Counter : public QvExtensionSorter::Listener
+{
+public:
+    void onConnectionAdded(Qv::QvConnectionBase*) override { ++added; }
+
+    void onConnectionRemoved(Qv::QvConnectionBase*) override { ++removed; }
+
+    int added = 0;
+    int removed = 0;
+};
+
+TEST_F(ExtensionSorter, KnowsTheConnectionsOfFieldsAndExtensions)
+{
+    auto* const first = connect("A", "B");
+    auto* const second = connect("A", "C");
+    auto* const own = connect("A", "A");
+    QvExtension& a = make("A");
+    EXPECT_THAT(m_sorter.getConnections(&a), ElementsAre(first, second, own, own));
+    EXPECT_THAT(m_sorter.getConnectionsFrom(&a), ElementsAre(first, second, own));
+    EXPECT_THAT(m_sorter.getConnectionsTo(&a), ElementsAre(own));
+    EXPECT_TRUE(m_sorter.isFieldConnectedAsSource(&a.getOutput("out")));
+    EXPECT_FALSE(m_sorter.isFieldConnectedAsSink(&a.getOutput("out")));
+
+    Qv::QvSmartPtr<Counter> const counter(new Counter);
+    m_sorter.registerListener(counter.get());
+    m_sorter.registerListener(counter.get());
+    EXPECT_EQ(counter->added, 3);
+    m_sorter.destroyConnections(&a.getOutput("out"));
+    EXPECT_EQ(counter->removed, 3);
+    EXPECT_THAT(m_sorter.getConnections(&a), IsEmpty());
+    connect("A", "B");
+    m_sorter.unregisterListener(counter.get());
+    EXPECT_EQ(counter->added, 4);
+    EXPECT_EQ(counter->removed, 4);
+}
+
+TEST_F(ExtensionSorter, FindsTheConnectionsBetweenTwoObjects)
+{
+    Qv::QvSmartPtr<QvObject> const left(new QvObject), right(new QvObject);
+    make("A");
+    make("B");
+    left->add(m_extensions["A"]);
+    right->add(m_extensions["B"]);
+    auto* const there = connect("A", "B");
+    connect("A", "A");
+    auto* const back = connect("B", "A");
+    EXPECT_THAT(m_sorter.getConnectionsBetween(right.get(), left.get()), ElementsAre(there, back));
+}
+
+TEST_F(ExtensionSorter, WritesTheGraph)
+{
+    Qv::QvSmartPtr<QvObject> const car(new QvObject);
+    car->setName("Car");
+    make("Engine 2");
+    car->add(m_extensions["Engine 2"]);
+    connect("Engine 2", "Wheel")->setName("torque");
+    connect("Engine 2", "Wheel")->setName("speed");
+    connect("Wheel", "Road", true)->setName("grip");
+    new Connection(make("Road").getInput("in"), make("Wheel").getOutput("out"));
+    std::ostringstream text;
+    m_sorter.toDot(text);
+    EXPECT_EQ(text.str(), "digraph G\n{\n\trankdir=LR;\n"
+                          "\tEngine_2[label=\"Car.Engine 2\",fillcolor=forestgreen,shape=rarrow,style=filled];\n"
+                          "\tRoad[label=\"Road\",fillcolor=lightsteelblue4,shape=ellipse,style=filled];\n"
+                          "\tWheel[label=\"Wheel\",fillcolor=lightsteelblue4,shape=ellipse,style=filled];\n"
+                          "\tEngine_2 -> Wheel[label=\"torque\\nspeed\\n\"];\n"
+                          "\tRoad -> Wheel[weight=0,color=wheat4,fontcolor=wheat4,arrowhead=diamond,label=\"c\\n\"];\n"
+                          "\tWheel -> Road[style=dashed,label=\"grip\\n\"];\n}");
+}
+
+TEST(DotWriter, KeepsEdgesApartWhoseNamesRunTogether)
+{
+    DotWriter writer;
+    auto const type = DotWriter::DotEdge::kOutputToInput;
+    EXPECT_NE(writer.getDotEdge("A", "BC", false, type), writer.getDotEdge("AB", "C", false, type));
+    EXPECT_NE(writer.getDotEdge("A", "BC", false, type), writer.getDotEdge("A", "BC", true, type));
+    EXPECT_EQ(writer.getDotEdge("A", "BC", false, type), writer.getDotEdge("A", "BC", false, type));
+}
+
+} // namespace

@@ -1,0 +1,361 @@
+#include "objects/QvObject.h"
+
+#include "RecordedLog.h"
+#include "application/ApplicationContextData.h"
+#include "extensions/ISimulatorModule.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "extensions/QvSmartInterface.h"
+#include "objects/ExtensionTree.h"
+#include "objects/IAcceptSimulatorModule.h"
+#include "objects/IObject.h"
+#include "objects/QvContentDispatcher.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <stdexcept>
+
+namespace {
+
+using namespace QvSim;
+using testing::ElementsAre;
+using Extension = Qv::QvSmartPtr<QvExtension>;
+using Object = Qv::QvSmartPtr<QvObject>;
+
+template <class Node = QvExtension>
+Qv::QvSmartPtr<Node> make(char const* name)
+{
+    Qv::QvSmartPtr<Node> node(new Node);
+    node->setName(name);
+    return node;
+}
+
+std::vector<std::string> childrenOf(QvObject const& object)
+{
+    std::vector<std::string> names;
+    for (std::size_t i = 0; i < object.getExtensionCount(); ++i) {
+        names.push_back(object.getExtension(i)->getName());
+    }
+    return names;
+}
+
+/// Accepts everything, unless told otherwise.
+class Container : public IObject
+{
+public:
+    explicit Container(QvObject* proxy)
+        : IObject(proxy, 1)
+    {
+    }
+
+    ~Container() override = default;
+
+    bool isCompatible(QvExtension* extension) const override { return !accepts || accepts(extension); }
+
+    bool onExtensionAdded(QvExtension* extension) override
+    {
+        if (onAdded) {
+            onAdded(extension);
+        }
+        return false;
+    }
+
+    void onExtensionRemoved(QvExtension* extension) override
+    {
+        // It may replace itself.
+        if (auto const callback = onRemoved) {
+            callback(extension);
+        }
+    }
+
+    std::function<bool(QvExtension*)> accepts;
+    std::function<void(QvExtension*)> onAdded;
+    std::function<void(QvExtension*)> onRemoved;
+};
+
+class DefaultObject : public IObject
+{
+public:
+    explicit DefaultObject(QvObject* proxy)
+        : IObject(proxy, 1)
+    {
+    }
+
+    ~DefaultObject() override = default;
+};
+
+class ModuleContainer : public DefaultObject, public IAcceptSimulatorModule
+{
+public:
+    using DefaultObject::DefaultObject;
+    ~ModuleContainer() override = default;
+};
+
+class Module : public ISimulatorModule
+{
+public:
+    Module()
+        : ISimulatorModule(nullptr, 1)
+    {
+    }
+
+    ~Module() override = default;
+};
+
+class Listener : public QvObject::Listener
+{
+public:
+    explicit Listener(bool isRecursive) { recursive = isRecursive; }
+
+    void onExtensionAdded(QvObject* object, QvExtension* extension) override
+    {
+        events.push_back(object->getName() + "+" + extension->getName());
+        if (onEvent) {
+            onEvent(extension);
+        }
+    }
+
+    void onExtensionRemoved(QvObject* object, QvExtension* extension) override
+    {
+        events.push_back(object->getName() + "-" + extension->getName());
+        if (onEvent) {
+            onEvent(extension);
+        }
+    }
+
+    std::vector<std::string> events;
+    std::function<void(QvExtension*)> onEvent;
+};
+
+TEST(QvObject, GivesReturningChildrenTheirFormerPlace)
+{
+    auto const object = make<QvObject>("object");
+    auto const p = make("P"), q = make("Q"), r = make("R"), t = make("T");
+    for (auto const& child : {p, q, r}) {
+        EXPECT_TRUE(object->add(child));
+    }
+    object->remove(q);
+    EXPECT_FALSE(q->getOwner());
+    object->add(t);
+    EXPECT_THAT(childrenOf(*object), ElementsAre("P", "R", "T"));
+    object->add(q);
+    EXPECT_THAT(childrenOf(*object), ElementsAre("P", "Q", "R", "T"));
+    EXPECT_FALSE(object->getExtension(4));
+
+    // The places of many others that died since do not matter.
+    object->remove(p);
+    for (int i = 0; i < 100; ++i) {
+        auto const passing = make("passing");
+        object->add(passing);
+        object->remove(passing);
+    }
+    object->add(p);
+    EXPECT_THAT(childrenOf(*object), ElementsAre("P", "Q", "R", "T"));
+}
+
+TEST(QvObject, GivesEachChildANameOfItsOwn)
+{
+    auto const object = make<QvObject>("object");
+    auto const first = make("Door"), second = make("Door"), third = make("Door");
+    object->add(first);
+    object->add(second);
+    EXPECT_NE(second->getName(), "Door");
+    EXPECT_EQ(second->getFieldsContainer()->getNameField().getValue(), second->getName());
+
+    object->remove(first);
+    object->add(third);
+    EXPECT_EQ(third->getName(), "Door");
+
+    // Renaming takes the new name and frees the former one.
+    second->setName("Door");
+    EXPECT_NE(second->getName(), "Door");
+    third->setName("Gate");
+    second->setName("Door");
+    EXPECT_EQ(second->getName(), "Door");
+}
+
+TEST(QvObject, RefusesWhatItCannotTake)
+{
+    auto const object = make<QvObject>("object"), other = make<QvObject>("other");
+    auto const child = make("child");
+    object->add(child);
+    RecordedLog const log;
+    EXPECT_FALSE(object->add(static_cast<QvExtension*>(nullptr)));
+    EXPECT_FALSE(object->add(child));
+    EXPECT_FALSE(other->add(child));
+    EXPECT_EQ(child->getOwner(), object.get());
+    other->remove(child);
+    EXPECT_EQ(object->getExtensionCount(), 1u);
+    ASSERT_EQ(log.messages().size(), 2u);
+    EXPECT_EQ(log.messages()[0].text, "QvObject: 'child' already in 'object'\n");
+    EXPECT_EQ(log.messages()[1].text, "QvObject: Can't add 'child' to 'other' because it already in 'object'\n");
+}
+
+TEST(QvObject, AsksItsImplementationWhetherAChildFits)
+{
+    auto const object = make<QvObject>("object"), inner = make<QvObject>("inner");
+    new DefaultObject(object.get());
+    // Nobody is asked about an extension without implementation.
+    EXPECT_TRUE(object->add(inner));
+    object->remove(inner);
+    new DefaultObject(inner.get());
+    EXPECT_FALSE(object->add(inner));
+
+    auto* const container = new Container(object.get());
+    EXPECT_TRUE(object->add(inner));
+    object->remove(inner);
+    container->accepts = [](QvExtension*) -> bool { throw std::runtime_error("too full"); };
+    RecordedLog const log;
+    EXPECT_FALSE(object->add(inner));
+    ASSERT_EQ(log.messages().size(), 1u);
+    EXPECT_EQ(
+        log.messages()[0].text, "QvObject: fatal error in 'object' isCompatible while adding 'inner'. [too full]\n");
+}
+
+TEST(QvObject, GoesOnWhenItsImplementationThrowsOrChangesTheChildren)
+{
+    auto const object = make<QvObject>("object");
+    auto* const container = new Container(object.get());
+    Listener listener(false);
+    object->registerListener(&listener);
+    auto const child = make("child"), other = make("other");
+
+    container->onAdded = container->onRemoved = [](QvExtension*) { throw 1; };
+    object->add(child);
+    object->add(other);
+    object->remove(child);
+    EXPECT_THAT(childrenOf(*object), ElementsAre("other"));
+
+    container->onRemoved = [&](QvExtension*) {
+        container->onRemoved = nullptr;
+        object->remove(other);
+    };
+    object->add(child);
+    object->remove(child);
+    EXPECT_EQ(object->getExtensionCount(), 0u);
+
+    // A child that is sent away at once was never there for the listeners.
+    listener.events.clear();
+    container->onAdded = [&](QvExtension* added) { object->remove(added); };
+    Qv::QvWeakPtr<QvExtension> weak;
+    {
+        auto* const passing = new QvExtension;
+        weak = passing;
+        object->add(passing);
+    }
+    EXPECT_FALSE(weak.valid());
+    EXPECT_EQ(listener.events.size(), 1u);
+}
+
+TEST(QvObject, TellsListenersOfItsChildren)
+{
+    auto const a = make<QvObject>("A"), b = make<QvObject>("B"), c = make<QvObject>("C");
+    a->add(b);
+    Listener recursive(true), direct(false);
+    a->registerListener(&recursive);
+    a->registerListener(&recursive);
+    a->registerListener(&direct);
+    b->add(c);
+    auto const leaf = make("leaf");
+    c->add(leaf);
+    EXPECT_THAT(recursive.events, ElementsAre("B+C", "C+leaf"));
+    a->remove(b);
+    c->remove(leaf);
+    EXPECT_THAT(recursive.events, ElementsAre("B+C", "C+leaf", "A-B"));
+    EXPECT_THAT(direct.events, ElementsAre("A-B"));
+
+    // A listener may go from inside a notification, and take another one with it.
+    recursive.onEvent = [&](QvExtension*) {
+        a->unregisterListener(&recursive);
+        a->unregisterListener(&direct);
+    };
+    a->add(b);
+    a->remove(b);
+    EXPECT_THAT(recursive.events, ElementsAre("B+C", "C+leaf", "A-B", "A+B"));
+    EXPECT_THAT(direct.events, ElementsAre("A-B"));
+}
+
+TEST(QvObject, RemovesItsChildrenBeforeItGoes)
+{
+    auto object = make<QvObject>("object");
+    auto* const container = new Container(object.get());
+    std::vector<std::string> removed;
+    container->onRemoved = [&](QvExtension* extension) { removed.push_back(extension->getName()); };
+    auto const kept = make("kept");
+    object->add(kept);
+    object->add(make("dropped"));
+    Listener listener(false);
+    listener.onEvent = [](QvExtension*) { throw std::runtime_error("listener"); };
+    object->registerListener(&listener);
+    object = nullptr;
+    EXPECT_THAT(removed, ElementsAre("kept", "dropped"));
+    EXPECT_EQ(listener.events.size(), 2u);
+    EXPECT_FALSE(kept->getOwner());
+}
+
+TEST(QvObject, FindsExtensionsInItsSubtrees)
+{
+    auto const root = make<QvObject>("root"), a = make<QvObject>("A"), b = make<QvObject>("B");
+    auto const deep = make("X"), shallow = make("X"), last = make("last");
+    QvFactoryKey const key(QvUuid(), "Simulation", "Pump", "");
+    deep->_setCreationKey(key);
+    last->_setCreationKey(QvFactoryKey(key.uuid, "Other", "Name", ""));
+    root->add(a);
+    root->add(b);
+    a->add(deep);
+    root->add(shallow);
+    root->add(last);
+
+    EXPECT_EQ(root->findExtensionByName("X", false), shallow.get());
+    EXPECT_EQ(root->findExtensionByName("X", true), deep.get());
+    EXPECT_FALSE(root->findExtensionByName("root", true));
+    EXPECT_THAT(root->findExtensionsByKey(key, false), ElementsAre(last.get()));
+    EXPECT_THAT(root->findExtensionsByKey(key, true), ElementsAre(deep.get(), last.get()));
+    EXPECT_EQ(fullNameOf(deep.get()), "root.A.X");
+    EXPECT_EQ(fullNameOf(nullptr), "");
+
+    std::vector<std::string> visited;
+    visitChildren(
+        root.get(),
+        [&](QvExtension* extension) {
+            visited.push_back(extension->getName());
+            return extension != a.get();
+        },
+        true);
+    EXPECT_THAT(visited, ElementsAre("root", "A", "B", "X", "last"));
+}
+
+TEST(QvObject, ReportsTheErrorsOfItsSubtree)
+{
+    auto const root = make<QvObject>("root"), inner = make<QvObject>("inner");
+    auto const leaf = make("leaf");
+    root->add(inner);
+    inner->add(leaf);
+    leaf->addError("broken", false);
+    leaf->addInfo("new", false);
+    EXPECT_FALSE(root->hasError(false));
+    EXPECT_TRUE(root->hasError(true));
+    root->addError("empty", false);
+    EXPECT_EQ(root->getAllErrors(true), "root: empty\nleaf: broken\n");
+    EXPECT_EQ(root->getAllErrors(false), "root: empty\n");
+    EXPECT_TRUE(root->hasInfo(true));
+    EXPECT_EQ(root->getAllInfos(true), "new\n");
+}
+
+TEST(QvObject, SharesItsApplicationWithItsSubtree)
+{
+    auto const data = std::make_shared<ApplicationContextData>();
+    data->m_inApplication = true;
+    auto const root = make<QvObject>("root"), inner = make<QvObject>("inner");
+    auto const leaf = make("leaf");
+    root->getFieldsContainer()->_setApplicationContext(ApplicationContext(data));
+    inner->add(leaf);
+    root->add(inner);
+    EXPECT_TRUE(leaf->getApplicationContext().isInApplication());
+    root->remove(inner);
+    EXPECT_FALSE(leaf->getApplicationContext().isInApplication());
+    EXPECT_FALSE(inner->getApplicationContext().isInApplication());
+}
+
+} // namespace
