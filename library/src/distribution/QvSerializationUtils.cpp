@@ -268,8 +268,7 @@ private:
         auto const& children = container.getChildren();
         write(m_stream, static_cast<std::uint32_t>(children.size()));
         for (FieldBase const* child : children) {
-            write(m_stream, static_cast<std::uint32_t>(child->getType()));
-            write(m_stream, static_cast<std::uint32_t>(child->getID().getValue()));
+            write(m_stream, std::array<std::int32_t, 2>{child->getType(), child->getID().getValue()});
             writeField(*child);
         }
     }
@@ -550,13 +549,14 @@ private:
 
     bool readChild(ContainerTarget const& target, std::uint32_t index)
     {
-        const auto type = static_cast<DataTypeEnum>(read<std::uint32_t>(m_stream));
-        const Qv::QvID id(read<std::int32_t>(m_stream));
+        const auto [typeCode, idValue] = read<std::array<std::int32_t, 2>>(m_stream);
         if (m_stream.fail())
             return true;
+        const auto type = static_cast<DataTypeEnum>(typeCode);
+        const Qv::QvID id(idValue);
 
         FieldBase* const child = target.container ? findChild(*target.container, id, index) : nullptr;
-        if (target.makeMissing && (!child || !isSameKind(child->getType(), type)))
+        if (target.makeMissing && !target.array && !canTake(child, type) && (!child || child->isDeletable()))
             return readIntoNewChild(target, child, id, type);
         if (!child)
             return readField(FieldBase::getInvalidField(), type, true);
@@ -565,6 +565,13 @@ private:
             return true;
         }
         return readField(*child, type, m_validOnly, target.makeMissing);
+    }
+
+    /// The record leaves nothing behind of what the stored copy held before.
+    static bool canTake(FieldBase* copy, DataTypeEnum type)
+    {
+        return copy && isSameKind(copy->getType(), type) && type != Types::kVectorType &&
+               (type != Types::kContainerType || dynamic_cast<FieldArrayBase*>(copy));
     }
 
     /// The fields of both sides mostly stand in the same order.

@@ -225,12 +225,29 @@ TEST(QvSerializationUtilsTest, DifferencesArriveWithTheirStoredFields)
     ContainerDiff source(Qv::QvID("diff"), nullptr);
     source.diff(before, after);
 
-    // The receiver holds other differences already.
+    // The receiver holds other differences of the same fields already.
+    Container other(Qv::QvID("root"), nullptr);
+    Vector<int> otherValues(Qv::QvID("values"), &other);
+    Container otherGroup(Qv::QvID("group"), &other);
+    Field<int> surplus(Qv::QvID("surplus"), 1, &otherGroup);
     ContainerDiff target(Qv::QvID("diff"), nullptr);
-    target.diff(after, before);
-    EXPECT_EQ(apply(target, Types::kContainerType, recordOf(source)), 0u);
+    target.diff(before, other);
+    const std::string record = recordOf(source);
+    EXPECT_EQ(apply(target, Types::kContainerType, record), 0u);
+    EXPECT_EQ(recordOf(target), record);
     EXPECT_TRUE(target.apply(before));
     EXPECT_TRUE(before.isEqual(after));
+}
+
+TEST(QvSerializationUtilsTest, DifferencesKeepThePathsOfTheirItems)
+{
+    ContainerDiff::Item item(id, nullptr);
+    const int path = Qv::QvID("fieldPath").getValue();
+    apply(item, Types::kContainerType, bytesOf(2, 1, path, 7, 1, 5, 8));
+    EXPECT_EQ(item.size(), 2u);
+    EXPECT_EQ(item.getFieldPath(), "");
+    ASSERT_TRUE(item.getField());
+    EXPECT_EQ(item.getField()->toInteger(), 8);
 }
 
 TEST(QvSerializationUtilsTest, VectorsGoAsBlocks)
