@@ -64,7 +64,10 @@ protected:
     QvExtension* _getTargetAddress() const { return m_target; }
 
 private:
-    void _updateExtension(QvExtension* extension);
+    /// False when the callback has destroyed this reference.
+    bool _updateExtension(QvExtension* extension);
+    /// Takes the target while disconnected from the registry, and connects.
+    void resolveTo(QvExtension* extension);
     void _connectToRegistry();
     void _disconnectFromRegistry();
     void setTarget(QvExtension* extension);
@@ -76,6 +79,8 @@ private:
     QvContentID m_id;
     mutable QvContentPath m_path;
     bool m_strong = false;
+    /// Set while the callback runs: where the destructor notes that the reference is gone.
+    bool* m_destroyed = nullptr;
 
 public:
     /// Called with the old and the new target when the reference resolves to another one by itself.

@@ -3,6 +3,7 @@
 #include "extensions/QvExtension.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace QvSim {
 
@@ -29,6 +30,9 @@ QvContentReference::QvContentReference(QvContentReference const& other)
 
 QvContentReference::~QvContentReference()
 {
+    if (m_destroyed) {
+        *m_destroyed = true;
+    }
     _disconnectFromRegistry();
 }
 
@@ -97,16 +101,33 @@ void QvContentReference::setTarget(QvExtension* extension)
     m_liveTarget = extension;
 }
 
-void QvContentReference::_updateExtension(QvExtension* extension)
+bool QvContentReference::_updateExtension(QvExtension* extension)
 {
     // A target that died unnoticed may have left its address to the new one.
     if (extension == m_target && (!extension || m_liveTarget.valid())) {
-        return;
+        return true;
     }
     QvExtension* const old = m_target;
     setTarget(extension);
-    if (extensionChangedCallback) {
-        extensionChangedCallback(old, extension);
+    if (auto const callback = extensionChangedCallback) {
+        bool destroyed = false;
+        bool* const outer = std::exchange(m_destroyed, &destroyed);
+        callback(old, extension);
+        if (destroyed) {
+            if (outer) {
+                *outer = true;
+            }
+            return false;
+        }
+        m_destroyed = outer;
+    }
+    return true;
+}
+
+void QvContentReference::resolveTo(QvExtension* extension)
+{
+    if (_updateExtension(extension)) {
+        _connectToRegistry();
     }
 }
 
@@ -139,8 +160,7 @@ void QvContentReference::onExtensionRegistered(QvExtension* extension)
 {
     if (!getTarget() && extension->getContentID() == m_id) {
         _disconnectFromRegistry();
-        _updateExtension(extension);
-        _connectToRegistry();
+        resolveTo(extension);
     }
 }
 
@@ -149,8 +169,7 @@ void QvContentReference::onExtensionUnregistered(QvExtension* extension)
     // By address: the weak pointer to a dying extension is null already.
     if (extension == m_target) {
         _disconnectFromRegistry();
-        _updateExtension(nullptr);
-        _connectToRegistry();
+        resolveTo(nullptr);
     }
 }
 
@@ -166,8 +185,7 @@ void QvContentReference::onExtensionReplaced(QvExtension* replaced, QvExtension*
     if (replaced->getContentID() == m_id) {
         _disconnectFromRegistry();
         m_id = replacing->getContentID();
-        _updateExtension(replacing);
-        _connectToRegistry();
+        resolveTo(replacing);
     }
 }
 
@@ -179,8 +197,7 @@ void QvContentReference::onExtensionIDChanged(QvExtension* extension, QvContentI
         if (previousID == m_id) {
             m_id = newID;
         }
-        _updateExtension(extension);
-        _connectToRegistry();
+        resolveTo(extension);
         return;
     }
     if (getTarget()) {
@@ -200,8 +217,7 @@ void QvContentReference::onExtensionIDChanged(QvExtension* extension, QvContentI
     QvContentRegistry::addListener(this, newID);
     if (QvExtension* const awaited = QvContentRegistry::getExtension(m_id)) {
         _disconnectFromRegistry();
-        _updateExtension(awaited);
-        _connectToRegistry();
+        resolveTo(awaited);
     }
 }
 
