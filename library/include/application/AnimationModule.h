@@ -32,6 +32,8 @@ private:
     bool isMaster() const;
     void animate(eApplicationMode mode, char const* hookName, void (IAnimation::*hook)());
     void _makeSureAnimationsAreSorted();
+    /// Animations that the order does not name go to the end.
+    void sortBy(std::vector<QvExtension*> const& order);
 
     std::vector<QvSmartInterface<IAnimation>> m_animations;
     bool m_needsSorting = false;

@@ -2,9 +2,11 @@
 
 #include "Qv/QvArray.h"
 #include "application/eApplicationMode.h"
+#include "events/EventId.h"
 #include "events/EventListenerList.h"
 #include "extensions/IApplicationSequence.h"
 #include "extensions/QvSmartInterface.h"
+#include "monitoring/QvProcessID.h"
 
 #include <cstdint>
 #include <vector>
@@ -57,6 +59,14 @@ private:
         kTransition
     };
 
+    void onPrepare(EventData const& data);
+    void send(EventId event, EventData const& data) const;
+    /// True when the report is the last one that the phase waits for.
+    bool countReport(Phase phase);
+    std::vector<Monitoring::QvProcessID> getProcesses() const;
+    /// A process that was there when the transition began has gone.
+    bool hasLostProcess() const;
+
     Qv::QvArray<QvSmartInterface<IApplicationSequence>> m_subscribers;
     QvSmartInterface<SystemProcessesMonitor> m_systemProcessesMonitor;
     bool m_preparationPending = false;
@@ -67,6 +77,7 @@ private:
     EventListenerList m_listeners;
     QvApplication* m_application = nullptr;
     Phase m_phase = Phase::kIdle;
+    std::vector<Monitoring::QvProcessID> m_awaitedProcesses;
 };
 
 } // namespace QvSim

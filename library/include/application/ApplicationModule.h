@@ -72,7 +72,10 @@ public:
 private:
     template <class Call>
     void notifyListeners(char const* operation, Call const& call);
-    bool isManagedKey(QvExtension const& extension) const;
+    void callApplicationExtensions(char const* hookName, void (IApplicationExtension::*hook)());
+    /// False when the listener is there already.
+    bool addListener(AppListener const& entry);
+    bool isAlwaysManaged(QvExtension const& extension) const;
 
     Qv::QvArray<QvSmartInterface<IApplicationExtension>> m_applicationExtensions;
     Qv::QvArray<AppListener> m_listeners;
@@ -81,6 +84,7 @@ private:
     std::vector<QvFactoryKey> m_managedKeys;
     QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
     int m_errorReportDepth = 0;
+    Qv::QvArray<QvSmartInterface<IApplicationExtension>> m_calledExtensions;
 };
 
 } // namespace QvSim

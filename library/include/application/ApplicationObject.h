@@ -30,16 +30,14 @@ class ProcessMonitorModule;
 
 } // namespace Monitoring
 
+class ApplicationContextData;
 class ApplicationModule;
 class ConnectionModule;
-class ControlPresetModule;
 class ISlaveDataListener;
 class ISlaveDataPlayer;
 class NetworkConfiguration;
 class ProfilerModule;
 class QvContentDispatcher;
-class QvContentSerialization;
-class QvRoleSeatModule;
 class QvTimeSyncInterface;
 class SlaveData;
 
@@ -116,13 +114,17 @@ public:
     ProfilerModule* getProfilerModule() const;
 
 private:
-    struct InternalModule;
-
-    void addInternal(InternalModule const& module);
-    void replaceContentSerialization(bool master);
+    void createInternalModules(ApplicationContextData& services);
+    template <class T>
+    QvSmartInterface<T> addInternal(QvSmartInterface<T> const& module, char const* name);
+    void becomeMaster(bool master);
     void addModule(QvExtension* extension);
     void removeModule(QvExtension* extension);
-    void observeVSync(QvExtension* extension);
+    void addContent(QvExtension* extension);
+    void removeContent(QvExtension* extension);
+    void observeVSync(QvExtension* graphicsModule);
+    static void disableKinematicChannel(NetworkConfiguration& network, QvExtension const& extension);
+    void notifySlaveDataListeners(SlaveData& frame);
 
     int m_applicationType;
     Qv::QvSmartPtr<QvContentDispatcher> m_contentDispatcher;
@@ -131,22 +133,20 @@ private:
     Qv::QvArray<QvSmartInterface<IExtension>> m_extensions;
     Qv::QvArray<QvSmartInterface<IExtension>> m_internals;
     QvSmartInterface<ProfilerModule> m_profilerModule;
-    QvSmartInterface<ControlPresetModule> m_controlPresetModule;
     QvSmartInterface<Monitoring::ProcessMonitorModule> m_processMonitorModule;
     QvSmartInterface<ApplicationModule> m_applicationModule;
     QvSmartInterface<ConnectionModule> m_connectionModule;
-    QvSmartInterface<QvRoleSeatModule> m_roleSeatModule;
     QvData::DelegateConnection m_vSyncObserver;
     bool m_internalPhase = false;
     bool m_hasDynamicsEngine = false;
     QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
-    std::unique_ptr<QvContentSerialization> m_contentSerialization;
     std::unique_ptr<SlaveData> m_slaveData;
     Qv::QvArray<QvSmartInterface<ISlaveDataListener>> m_slaveDataListeners;
     QvSmartInterface<ISlaveDataPlayer> m_slaveDataPlayer;
     std::unique_ptr<QvTimeSyncInterface> m_timeSync;
     std::uint64_t m_sequenceNumber = 0;
     float m_frameTimestamp = 0;
+    Qv::QvArray<QvSmartInterface<ISlaveDataListener>> m_notifiedListeners;
 };
 
 } // namespace QvSim

@@ -26,6 +26,7 @@ class EventData;
 class IApplicationListener;
 class ProfilerModule;
 class QvContentDispatcher;
+class QvScopedProfilingSection;
 class QvSimulationState;
 
 /// The application of a process. A host makes one, configures it, as a rule by applying a setup, and then drives it
@@ -150,9 +151,13 @@ public:
 private:
     QvApplication();
 
-    bool runFrame(Timer::Time const& frameStart);
-    void runModuleSequence();
+    /// Apart from the constructor, so that the destructor cleans up when something goes wrong.
+    void start();
     void registerEventListeners();
+    void reportError(std::string const& text);
+    void runFrame(Timer::Time const& frameStart, QvScopedProfilingSection& section);
+    void runModuleSequence();
+    void sendEvent(EventId event, EventData const& data) const;
 
     QvSmartInterface<ApplicationObject> m_rootObject;
     ApplicationContext m_context;

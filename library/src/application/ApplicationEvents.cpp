@@ -4,8 +4,7 @@
 // Apart from the application itself: services and tests without an application use these ids.
 namespace QvSim {
 
-EventId const QvApplication::kStopApplicationEvent =
-    EventManagerInternal::createInternalEventId("QvApplication: Stop");
+EventId const QvApplication::kStopApplicationEvent = EventManagerInternal::createInternalEventId("QvApplication: Stop");
 EventId const QvApplication::kRequestChangeFrameRateEvent =
     EventManagerInternal::createInternalEventId("QvApplication: Change Frame Rate");
 EventId const QvApplication::kRequestSetSyncModeEvent =

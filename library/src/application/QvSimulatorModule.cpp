@@ -1,6 +1,5 @@
 #include "application/QvSimulatorModule.h"
 
-#include "extensions/QvInputOutputContainer.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
 #include "application/QvApplication.h"
@@ -10,6 +9,7 @@
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtensionFactory.h"
 #include "extensions/QvExtensionSorter.h"
+#include "extensions/QvInputOutputContainer.h"
 #include "monitoring/QvProfiler.h"
 #include "monitoring/QvScopedProfilingSection.h"
 #include "objects/IObject.h"

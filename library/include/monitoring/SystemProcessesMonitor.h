@@ -1,0 +1,39 @@
+#pragma once
+
+#include "QvPlatform/Mutex.h"
+#include "extensions/IApplicationInternal.h"
+#include "extensions/IExtension.h"
+#include "extensions/QvFactoryKey.h"
+#include "extensions/QvSmartInterface.h"
+#include "monitoring/IProcessMonitorExtension.h"
+#include "monitoring/QvProcessID.h"
+
+#include <vector>
+
+namespace QvSim {
+
+/// Keeps the ids of the processes that are alive in the simulator, for whoever asks, on any thread. One of the
+/// application's own extensions.
+class SystemProcessesMonitor : public IExtension,
+                               public IApplicationInternal,
+                               public Monitoring::IProcessMonitorExtension
+{
+public:
+    static QvFactoryKey const kInternalFactoryKey;
+
+    static QvSmartInterface<SystemProcessesMonitor> create();
+
+    explicit SystemProcessesMonitor(QvExtension* proxy);
+    ~SystemProcessesMonitor() override;
+
+    void onProcessesAliveChanged(std::vector<Monitoring::QvProcessInfo> const& processes) override;
+
+    /// Empty until the process monitor has reported.
+    std::vector<Monitoring::QvProcessID> getProcesses() const;
+
+private:
+    std::vector<Monitoring::QvProcessID> m_processes;
+    mutable QvPlatform::Mutex m_mutex;
+};
+
+} // namespace QvSim

@@ -1,0 +1,212 @@
+#include "application/ApplicationModeManager.h"
+
+#include "QvPlatform/Log.h"
+#include "application/QvApplication.h"
+#include "events/EventManagerInternal.h"
+#include "monitoring/SystemProcessesMonitor.h"
+
+#include <algorithm>
+
+namespace QvSim {
+
+namespace {
+
+EventId const kPrepareEvent =
+    EventManagerInternal::createInternalEventId("Simulator: Do Pre-Application Mode Change Action");
+EventId const kPreparedEvent =
+    EventManagerInternal::createInternalEventId("Simulator: Notify All Actions To Perform Done");
+EventId const kStartEvent = EventManagerInternal::createInternalEventId("Simulator: Start Application Mode Transition");
+EventId const kCompletedEvent =
+    EventManagerInternal::createInternalEventId("Simulator: Notify Application Mode Transition Completed");
+EventId const kRequestEvent =
+    EventManagerInternal::createInternalEventId("Simulator: Request Application Mode Transition");
+
+/// Modes come from other processes as numbers.
+bool isMode(std::int32_t mode)
+{
+    return static_cast<std::uint32_t>(mode) <= static_cast<std::uint32_t>(eApplicationMode::kPlayback);
+}
+
+/// What a subscriber throws is logged; its name and the text go into the message.
+template <class Call>
+void callGuarded(QvSmartInterface<IApplicationSequence> const& subscriber, char const* operation, Call const& call)
+{
+    try {
+        call(*subscriber);
+    } catch (std::exception const& error) {
+        Qv::LogWarn("ApplicationModeManager: fatal error in '%s' %s() [%s]\n",
+            subscriber.getExtension()->getName().c_str(), operation, error.what());
+    } catch (...) {
+        Qv::LogWarn("ApplicationModeManager: unhandled exception in '%s' %s()\n",
+            subscriber.getExtension()->getName().c_str(), operation);
+    }
+}
+
+} // namespace
+
+ApplicationModeManager::ApplicationModeManager() = default;
+ApplicationModeManager::~ApplicationModeManager() = default;
+
+void ApplicationModeManager::onAddToApplication(QvApplication* application)
+{
+    m_application = application;
+    if (!application) {
+        return;
+    }
+    EventManager& events = *application->getApplicationContext().getEventManager();
+    m_listeners << events.registerListener(
+                       kRequestEvent, this, &ApplicationModeManager::_processApplicationModeChangeRequest)
+                << events.registerListener(kPrepareEvent, this, &ApplicationModeManager::onPrepare)
+                << events.registerListener(kPreparedEvent, this,
+                       &ApplicationModeManager::_processPreApplicationModeChangeActionDoneNotification)
+                << events.registerListener(kStartEvent,
+                       EventManager::Callback([this](EventData const&) { m_transitionStartPending = true; }))
+                << events.registerListener(kCompletedEvent, this,
+                       &ApplicationModeManager::_processApplicationModeTransitionCompletedNotification);
+}
+
+void ApplicationModeManager::onRemoveFromApplication(QvApplication*)
+{
+    m_listeners.unregister();
+    m_application = nullptr;
+}
+
+void ApplicationModeManager::send(EventId event, EventData const& data) const
+{
+    m_application->getApplicationContext().getEventManager()->sendEvent(event, data);
+}
+
+bool ApplicationModeManager::requestApplicationModeChange(eApplicationMode mode)
+{
+    if (!m_application || !isMode(static_cast<std::int32_t>(mode))) {
+        return false;
+    }
+    EventData data;
+    data << static_cast<std::int32_t>(mode);
+    send(kRequestEvent, data);
+    return true;
+}
+
+void ApplicationModeManager::_processApplicationModeChangeRequest(EventData const& data)
+{
+    if (!m_application->isMaster()) {
+        return;
+    }
+    std::int32_t requested = -1;
+    data >> requested;
+    auto const current = static_cast<std::int32_t>(m_application->getApplicationMode());
+    if (!isMode(current)) {
+        Qv::LogError("QvApplication: the application is in an invalid mode %d\n", current);
+        return;
+    }
+    // A process that has gone never reports: only then does a new request end the transition that waits for it.
+    if (!isMode(requested) || requested == current || (m_transitionInProgress && !hasLostProcess())) {
+        return;
+    }
+    m_transitionInProgress = true;
+    m_phase = Phase::kPreparing;
+    m_reportCount = 0;
+    m_awaitedProcesses = getProcesses();
+    EventData answer;
+    answer << requested;
+    send(kPrepareEvent, answer);
+}
+
+void ApplicationModeManager::onPrepare(EventData const& data)
+{
+    std::int32_t requested = -1;
+    data >> requested;
+    if (isMode(requested)) {
+        m_requestedMode = static_cast<eApplicationMode>(requested);
+        m_preparationPending = true;
+        m_transitionStartPending = false;
+    }
+}
+
+void ApplicationModeManager::_processPreApplicationModeChangeActionDoneNotification(EventData const&)
+{
+    if (countReport(Phase::kPreparing)) {
+        m_phase = Phase::kTransition;
+        send(kStartEvent, EventData());
+    }
+}
+
+void ApplicationModeManager::_processApplicationModeTransitionCompletedNotification(EventData const&)
+{
+    if (countReport(Phase::kTransition)) {
+        m_phase = Phase::kIdle;
+        m_transitionInProgress = false;
+        m_application->_setApplicationMode(m_requestedMode);
+    }
+}
+
+bool ApplicationModeManager::countReport(Phase phase)
+{
+    if (m_phase != phase || !m_application->isMaster() || ++m_reportCount < getProcesses().size()) {
+        return false;
+    }
+    m_reportCount = 0;
+    return true;
+}
+
+std::vector<Monitoring::QvProcessID> ApplicationModeManager::getProcesses() const
+{
+    return m_systemProcessesMonitor ? m_systemProcessesMonitor->getProcesses() : std::vector<Monitoring::QvProcessID>{};
+}
+
+bool ApplicationModeManager::hasLostProcess() const
+{
+    auto const alive = getProcesses();
+    return std::any_of(m_awaitedProcesses.begin(), m_awaitedProcesses.end(),
+        [&](auto const& process) { return std::find(alive.begin(), alive.end(), process) == alive.end(); });
+}
+
+void ApplicationModeManager::update()
+{
+    if (!m_application || (!m_preparationPending && !m_transitionStartPending)) {
+        return;
+    }
+    eApplicationMode const current = m_application->getApplicationMode();
+    // Subscribers may come and go by what they do here.
+    auto const subscribers = m_subscribers;
+    if (m_preparationPending) {
+        for (auto const& subscriber : subscribers) {
+            callGuarded(subscriber, "doPreApplicationModeChangeAction", [&](IApplicationSequence& sequence) {
+                sequence.doPreApplicationModeChangeAction(current, m_requestedMode);
+            });
+        }
+        m_preparationPending = false;
+        send(kPreparedEvent, EventData());
+        return;
+    }
+
+    bool isAgreed = true;
+    for (auto const& subscriber : subscribers) {
+        callGuarded(subscriber, "canApplicationModeChange", [&](IApplicationSequence& sequence) {
+            isAgreed = sequence.canApplicationModeChange(current, m_requestedMode) && isAgreed;
+        });
+    }
+    if (isAgreed) {
+        m_transitionStartPending = false;
+        send(kCompletedEvent, EventData());
+    }
+}
+
+void ApplicationModeManager::addApplicationSequenceSubscriber(QvSmartInterface<IApplicationSequence> const& subscriber)
+{
+    m_subscribers.push_back(subscriber);
+}
+
+void ApplicationModeManager::removeApplicationSequenceSubscriber(
+    QvSmartInterface<IApplicationSequence> const& subscriber)
+{
+    while (m_subscribers.eraseOnce(subscriber)) {
+    }
+}
+
+void ApplicationModeManager::setSystemProcessesMonitor(QvSmartInterface<SystemProcessesMonitor> const& monitor)
+{
+    m_systemProcessesMonitor = monitor;
+}
+
+} // namespace QvSim

@@ -1,0 +1,326 @@
+#include "application/ApplicationModule.h"
+
+#include "QvPlatform/Log.h"
+#include "application/ApplicationContext.h"
+#include "application/ApplicationModeManager.h"
+#include "application/QvSimulatorModule.h"
+#include "distribution/NetworkConfiguration.h"
+#include "extensions/IApplicationSequence.h"
+#include "extensions/IAutoManaged.h"
+#include "monitoring/IProfilingDataCollector.h"
+#include "monitoring/SystemProcessesMonitor.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <limits>
+
+namespace QvSim {
+
+QvFactoryKey const ApplicationModule::kInternalFactoryKey{
+    QvUuid("478846C8-915E-4689-9BD6-A03F0DD70664"), "Application", "Module", ""};
+
+namespace {
+
+constexpr std::int32_t kFirst = std::numeric_limits<std::int32_t>::min();
+constexpr std::int32_t kLast = std::numeric_limits<std::int32_t>::max();
+
+constexpr std::size_t kLongestReport = 512;
+
+/// A listener that fails on every report is told of its own failure once.
+constexpr int kDeepestReport = 1;
+
+/// Content that no other module takes care of.
+std::vector<QvFactoryKey> makeManagedKeys()
+{
+    constexpr char kPlugin[] = "QvFoundationPlugin";
+    return {
+        {QvUuid("CB0B453A-390E-4BBD-A6BE-69563841E94A"), "Content", "Scene", kPlugin},
+        {QvUuid("A1925E56-1A20-4056-A71F-0C9044E65102"), "Dynamics", "Mechanism", "QvDynamicsPlugin"},
+        SystemProcessesMonitor::kInternalFactoryKey,
+        {QvUuid("DE8E2C90-D450-4E32-A6A8-EE023A4F21B5"), "Content", "Equipment", kPlugin},
+        {QvUuid("CEACF2F7-3351-4CC6-990D-B62AC822B699"), "Content", "SubEquipmentType", kPlugin},
+        {QvUuid("5ED65D41-C168-483F-8C4B-9C57598E9262"), "Content", "SubEquipment", kPlugin},
+        {QvUuid("E1923F66-EECE-45D3-AFE8-FD3E255F6AED"), "Content", "ExerciseList", kPlugin},
+        {QvUuid("FC844EC2-6269-4E23-A924-2D168037E226"), "Content", "Exercise", kPlugin},
+    };
+}
+
+bool isSystemProcessesMonitor(QvExtension const& extension)
+{
+    return extension.getCreationKey().uuid == SystemProcessesMonitor::kInternalFactoryKey.uuid;
+}
+
+class DepthGuard
+{
+public:
+    explicit DepthGuard(int& depth)
+        : m_depth(depth)
+    {
+        ++m_depth;
+    }
+
+    ~DepthGuard() { --m_depth; }
+
+    DepthGuard(DepthGuard const&) = delete;
+    DepthGuard& operator=(DepthGuard const&) = delete;
+
+private:
+    int& m_depth;
+};
+
+} // namespace
+
+QvSmartInterface<ApplicationModule> ApplicationModule::create()
+{
+    constexpr auto kPriority = QvSimulatorModule::kDefaultPriority;
+    Qv::QvSmartPtr<QvSimulatorModule> const proxy(new QvSimulatorModule(kPriority, kPriority, kPriority));
+    auto* const module = new ApplicationModule(proxy.get());
+    module->setFactoryKey(kInternalFactoryKey);
+    return QvSmartInterface<ApplicationModule>(proxy);
+}
+
+ApplicationModule::ApplicationModule(QvSimulatorModule* proxy)
+    : ISimulatorModule(proxy, kFirst, kFirst, kLast, 0)
+    , m_modeManager(std::make_unique<ApplicationModeManager>())
+    , m_managedKeys(makeManagedKeys())
+{
+}
+
+ApplicationModule::~ApplicationModule() = default;
+
+void ApplicationModule::onAddToApplication(QvApplication* application)
+{
+    m_modeManager->onAddToApplication(application);
+}
+
+void ApplicationModule::onRemoveFromApplication(QvApplication* application)
+{
+    m_modeManager->onRemoveFromApplication(application);
+}
+
+bool ApplicationModule::requestApplicationModeChange(eApplicationMode mode)
+{
+    return m_modeManager->requestApplicationModeChange(mode);
+}
+
+void ApplicationModule::onPreUpdate(eApplicationMode)
+{
+    m_modeManager->update();
+    callApplicationExtensions("onPreUpdate", &IApplicationExtension::onPreUpdate);
+}
+
+void ApplicationModule::onPostUpdate(eApplicationMode)
+{
+    callApplicationExtensions("onPostUpdate", &IApplicationExtension::onPostUpdate);
+}
+
+void ApplicationModule::callApplicationExtensions(char const* hookName, void (IApplicationExtension::*hook)())
+{
+    // A hook may add and remove application extensions. The copy keeps its memory from frame to frame.
+    m_calledExtensions = m_applicationExtensions;
+    for (auto const& extension : m_calledExtensions) {
+        if (extension->getApplication() != getApplication()) {
+            continue;
+        }
+        try {
+            (*extension.*hook)();
+        } catch (std::exception const& error) {
+            onError("QvApplication: fatal error in '%s' %s() [%s]\n", extension.getExtension()->getName().c_str(),
+                hookName, error.what());
+        } catch (...) {
+            onError("QvApplication: unhandled exception in '%s' %s()\n", extension.getExtension()->getName().c_str(),
+                hookName);
+        }
+    }
+    m_calledExtensions.clear();
+}
+
+template <class Call>
+void ApplicationModule::notifyListeners(char const* operation, Call const& call)
+{
+    if (m_listeners.empty()) {
+        return;
+    }
+    auto const listeners = m_listeners;
+    for (AppListener const& entry : listeners) {
+        if (std::find(m_listeners.begin(), m_listeners.end(), entry) == m_listeners.end()) {
+            continue;
+        }
+        QvExtension const* const extension = entry.handle.getExtension();
+        try {
+            if (!extension || extension->isActive()) {
+                call(*entry.listener);
+            }
+        } catch (std::exception const& error) {
+            if (extension) {
+                onError("QvApplication: caught exception while calling IApplicationListener::%s() on %s: %s\n",
+                    operation, extension->getName().c_str(), error.what());
+            } else {
+                onError("QvApplication: caught exception while calling IApplicationListener::%s(): %s\n", operation,
+                    error.what());
+            }
+        }
+    }
+}
+
+void ApplicationModule::notifyOnApplicationModeChangeToListeners(eApplicationMode previous, eApplicationMode next)
+{
+    notifyListeners("onApplicationModeChange",
+        [&](IApplicationListener& listener) { listener.onApplicationModeChange(previous, next); });
+}
+
+void ApplicationModule::onSimulationPauseChanged(bool paused)
+{
+    notifyListeners(
+        "onSimulationPauseChanged", [&](IApplicationListener& listener) { listener.onSimulationPauseChanged(paused); });
+}
+
+void ApplicationModule::onError(std::string const& text)
+{
+    DepthGuard const guard(m_errorReportDepth);
+    notifyListeners("onError", [&](IApplicationListener& listener) { listener.onError(text); });
+}
+
+void ApplicationModule::onError(char const* format, ...)
+{
+    char text[kLongestReport];
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    Qv::LogWarn("%s", text);
+    if (m_errorReportDepth <= kDeepestReport) {
+        onError(std::string(text));
+    }
+}
+
+void ApplicationModule::registerListener(IApplicationListener* listener)
+{
+    if (listener) {
+        addListener({QvSmartInterface<IApplicationListener>(listener), listener});
+    }
+}
+
+void ApplicationModule::unregisterListener(IApplicationListener* listener)
+{
+    m_listeners.eraseOnce({{}, listener});
+}
+
+bool ApplicationModule::addListener(AppListener const& entry)
+{
+    if (std::find(m_listeners.begin(), m_listeners.end(), entry) != m_listeners.end()) {
+        return false;
+    }
+    m_listeners.push_back(entry);
+    return true;
+}
+
+bool ApplicationModule::isAlwaysManaged(QvExtension const& extension) const
+{
+    return implementationAs<IAutoManaged>(&extension) ||
+           std::any_of(m_managedKeys.begin(), m_managedKeys.end(),
+               [&](QvFactoryKey const& key) { return key.uuid == extension.getCreationKey().uuid; }) ||
+           implementationAs<IProfilingDataCollector>(&extension) || implementationAs<IApplicationInternal>(&extension);
+}
+
+void ApplicationModule::onExtensionAdded(QvExtension* extension)
+{
+    if (!extension) {
+        return;
+    }
+    bool isManaged = isAlwaysManaged(*extension);
+    if (auto* const listener = implementationAs<IApplicationListener>(extension)) {
+        listener->_setApplication(getApplication());
+        bool const isNew = addListener({QvSmartInterface<IApplicationListener>(extension), listener});
+        if (isNew && implementationAs<IApplicationSequence>(extension)) {
+            m_modeManager->addApplicationSequenceSubscriber(QvSmartInterface<IApplicationSequence>(extension));
+            isManaged = true;
+        }
+    }
+    if (auto* const applicationExtension = implementationAs<IApplicationExtension>(extension)) {
+        applicationExtension->_setApplication(getApplication());
+        m_applicationExtensions.emplace_back(extension);
+        isManaged = true;
+    }
+
+    if (isManaged) {
+        _addManagedExtension(extension);
+        if (isSystemProcessesMonitor(*extension)) {
+            m_modeManager->setSystemProcessesMonitor(QvSmartInterface<SystemProcessesMonitor>(extension));
+        }
+    }
+    _addExtension(extension);
+}
+
+void ApplicationModule::onExtensionRemoved(QvExtension* extension)
+{
+    if (!extension) {
+        return;
+    }
+    // The lists may hold the last references.
+    Qv::QvSmartPtr<QvExtension> const removed(extension);
+    _removeExtension(extension);
+
+    bool isManaged = isAlwaysManaged(*extension);
+    if (auto* const listener = implementationAs<IApplicationListener>(extension)) {
+        m_listeners.eraseOnce({{}, listener});
+        if (implementationAs<IApplicationSequence>(extension)) {
+            m_modeManager->removeApplicationSequenceSubscriber(QvSmartInterface<IApplicationSequence>(extension));
+            isManaged = true;
+        }
+        listener->_setApplication(nullptr);
+    }
+    QvSmartInterface<IApplicationExtension> const applicationExtension(extension);
+    bool const isApplicationExtension = applicationExtension && m_applicationExtensions.eraseOnce(applicationExtension);
+
+    if (isManaged || isApplicationExtension) {
+        _removeManagedExtension(extension);
+        if (isSystemProcessesMonitor(*extension)) {
+            m_modeManager->setSystemProcessesMonitor({});
+        }
+    }
+    if (isApplicationExtension) {
+        while (m_applicationExtensions.eraseOnce(applicationExtension)) {
+        }
+        applicationExtension->_setApplication(nullptr);
+    }
+}
+
+void ApplicationModule::_addExtension(QvExtension* extension)
+{
+    auto* const network = implementationAs<NetworkConfiguration>(extension);
+    if (!network) {
+        return;
+    }
+    _addManagedExtension(extension);
+    m_networkConfiguration = extension;
+    m_networkInitialized = false;
+    try {
+        m_networkInitialized = network->initialize();
+    } catch (...) {
+        onError("QvApplication::add Exception thrown by extension %s in initialize.\n", extension->getName().c_str());
+    }
+}
+
+void ApplicationModule::_removeExtension(QvExtension* extension)
+{
+    auto* const network = implementationAs<NetworkConfiguration>(extension);
+    if (!network) {
+        return;
+    }
+    // One that another configuration has followed leaves the network of that one alone.
+    if (network == m_networkConfiguration.get()) {
+        m_networkInitialized = false;
+        m_networkConfiguration = {};
+    }
+    try {
+        network->disableNetwork();
+    } catch (...) {
+        onError("QvApplication::remove Exception thrown by extension %s in disableNetwork.\n",
+            extension->getName().c_str());
+    }
+    _removeManagedExtension(extension);
+}
+
+} // namespace QvSim

@@ -1,0 +1,475 @@
+#include "application/ApplicationObject.h"
+
+#include "QvPlatform/Directory.h"
+#include "QvPlatform/Filesystem.h"
+#include "QvPlatform/Log.h"
+#include "application/AnimationModule.h"
+#include "application/ApplicationModule.h"
+#include "application/ExecuteLaterManager.h"
+#include "application/FeatureSet.h"
+#include "application/ISlaveDataListener.h"
+#include "application/ISlaveDataPlayer.h"
+#include "application/Python3Manager.h"
+#include "application/QvApplication.h"
+#include "application/QvSimulatorModule.h"
+#include "application/RemoteAccessManagerInternal.h"
+#include "connections/ConnectionModule.h"
+#include "distribution/NetworkConfiguration.h"
+#include "distribution/QvTimeSyncInterface.h"
+#include "distribution/SlaveData.h"
+#include "events/QvEventDispatcher.h"
+#include "extensions/QvExtensionFactory.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "monitoring/ProcessMonitorModule.h"
+#include "monitoring/ProfilerModule.h"
+#include "monitoring/SystemProcessesMonitor.h"
+#include "monitoring/UnitSystemImplementation.h"
+#include "objects/ExtensionTree.h"
+#include "objects/QvContentDispatcher.h"
+#include "objects/QvObject.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace QvSim {
+
+int gDefaultApplicationType = 0;
+
+QvFactoryKey const ApplicationObject::kInternalFactoryKey{
+    QvUuid("4836E8FA-6BDB-4D3F-8BFC-3846EAA48030"), "Application", "Object", ""};
+
+namespace {
+
+QvFactoryKey const kRemoteAccessKey{
+    QvUuid("3DE748B9-23A3-4CF5-9997-DD8B470ACEE3"), "Application", "Remote Access Module", "QvRemoteAccessPlugin"};
+QvFactoryKey const kPython3Key{
+    QvUuid("39A21E59-DE88-447F-B7BC-82138716D158"), "Scripting", "Python 3 Module", "QuorinPythonPlugin"};
+
+// The modules with a special part in the application come from plug-ins.
+QvUuid const kDynamicsEngine("3a6c7474-6a01-5f06-ac36-c3a0d7cad4bf");
+QvUuid const kGraphicsModule("bf5b2902-675c-5b1d-b7f7-88d16c78db5a");
+
+/// With this type, modules that are added to the application are not offered its content.
+constexpr int kTypeWithoutContent = 2;
+
+/// What the remote access attaches to; its plug-in gives the numbers their meaning.
+constexpr int kRemoteAccessCodes[] = {0, 1, 3};
+
+constexpr double kSmallestFrameRate = 0.0001;
+
+/// Keeps a flag set for as long as it lives.
+class FlagGuard
+{
+public:
+    explicit FlagGuard(bool& flag)
+        : m_flag(flag)
+    {
+        m_flag = true;
+    }
+
+    ~FlagGuard() { m_flag = false; }
+
+    FlagGuard(FlagGuard const&) = delete;
+    FlagGuard& operator=(FlagGuard const&) = delete;
+
+private:
+    bool& m_flag;
+};
+
+template <class List, class Value>
+void addOnce(List& list, Value const& value)
+{
+    if (std::find(list.begin(), list.end(), value) == list.end()) {
+        list.push_back(value);
+    }
+}
+
+} // namespace
+
+QvSmartInterface<ApplicationObject> ApplicationObject::create()
+{
+    Qv::QvSmartPtr<QvObject> const proxy(new QvObject);
+    auto* const object = new ApplicationObject(proxy.get());
+    object->setFactoryKey(kInternalFactoryKey);
+    proxy->getFieldsContainer()->_incrementManageCount();
+    proxy->getFieldsContainer()->_activate();
+    return QvSmartInterface<ApplicationObject>(proxy);
+}
+
+ApplicationObject::ApplicationObject(QvObject* proxy)
+    : IObject(proxy, 0)
+    , m_synchronizationMode("Synchronization Mode", eSynchronizationMode::kSWAndVSync, proxy->getOutputContainer())
+    , m_simulationFrameRate(
+          "Simulation Frame Rate", ApplicationContextData::kDefaultFrameRate, proxy->getOutputContainer())
+    , m_communicationModel("Communication Model", eCommunicationModel::kAutomatic, proxy->getOutputContainer())
+    , m_applicationMode("Application Mode", eApplicationMode::kSimulating, proxy->getOutputContainer())
+    , m_dataStorePath("Data Store Path", std::string(), proxy->getOutputContainer())
+    , m_node("Node", std::string(), proxy->getOutputContainer())
+    , m_syncDoneByGraphicsModule("Sync Done by Graphics Module", false, proxy->getOutputContainer())
+    , m_applicationType(gDefaultApplicationType)
+    , m_contentDispatcher(new QvContentDispatcher)
+    , m_slaveData(std::make_unique<SlaveData>())
+{
+    m_simulationFrameRate.setValidRange(kSmallestFrameRate, std::numeric_limits<double>::max());
+    m_simulationFrameRate.setPhysicalDimension(Qv::QvPhysicalDimension::kFrequency);
+}
+
+ApplicationObject::~ApplicationObject() = default;
+
+QvContentDispatcher* ApplicationObject::getContentDispatcher() const
+{
+    return m_contentDispatcher.get();
+}
+
+ApplicationModule* ApplicationObject::getApplicationModule() const
+{
+    return m_applicationModule.get();
+}
+
+ProfilerModule* ApplicationObject::getProfilerModule() const
+{
+    return m_profilerModule.get();
+}
+
+void ApplicationObject::setApplication(QvApplication* application)
+{
+    getProxy()->getFieldsContainer()->_setApplicationContext(
+        application ? application->getApplicationContext() : ApplicationContext());
+    _setApplication(application);
+}
+
+bool ApplicationObject::isCompatible(QvExtension* extension) const
+{
+    return (implementationAs<IApplicationInternal>(extension) != nullptr) == m_internalPhase;
+}
+
+// The application's own modules
+
+template <class T>
+QvSmartInterface<T> ApplicationObject::addInternal(QvSmartInterface<T> const& module, char const* name)
+{
+    QvExtension* const extension = module.getExtension();
+    extension->setName(name);
+    getObjectProxy()->add(extension);
+    m_internals.emplace_back(extension);
+    return module;
+}
+
+void ApplicationObject::createInternalModules(ApplicationContextData& services)
+{
+    m_applicationModule = addInternal(ApplicationModule::create(), "Application Module");
+    m_connectionModule = addInternal(ConnectionModule::create(), "Connection Module");
+    m_profilerModule = addInternal(ProfilerModule::create(), "Profiler Module");
+    services.m_profiler = m_profilerModule.get();
+    addInternal(AnimationModule::create(), "Animation module");
+    addInternal(SystemProcessesMonitor::create(), "SystemProcessesMonitor");
+    services.m_executeLaterManager = addInternal(ExecuteLaterManager::create(), "Execute Later Manager").get();
+    services.m_unitSystem = addInternal(UnitSystemImplementation::create(), "Unit System").get();
+
+    QvSmartInterface<RemoteAccessManager> const remoteAccess(QvExtensionFactory::create(kRemoteAccessKey));
+    if (remoteAccess) {
+        services.m_remoteAccessManager = addInternal(remoteAccess, "Remote Access Module").get();
+    }
+    if (FeatureSet::areNotReadyFeaturesAvailable()) {
+        QvSmartInterface<Python3Manager> const python(QvExtensionFactory::create(kPython3Key));
+        if (python) {
+            services.m_python3Manager = addInternal(python, "Python 3 Module").get();
+        }
+    }
+}
+
+void ApplicationObject::onAddToApplication(QvApplication* application)
+{
+    ApplicationContext const context = application->getApplicationContext();
+    ApplicationContextData& services = *context.getData();
+    services.m_applicationMode = m_applicationMode.getValue();
+    {
+        FlagGuard const internalPhase(m_internalPhase);
+        createInternalModules(services);
+        // From here on these hold what is added from outside.
+        m_modules.clear();
+        m_extensions.clear();
+    }
+
+    QvWeakInterface<ApplicationObject> const self(getProxy());
+    context.executeLater([self, context] {
+        auto* const remoteAccess = dynamic_cast<RemoteAccessManagerInternal*>(context.getRemoteAccessManager());
+        if (self && remoteAccess) {
+            for (int const code : kRemoteAccessCodes) {
+                remoteAccess->attach(code);
+            }
+        }
+    });
+}
+
+void ApplicationObject::onRemoveFromApplication(QvApplication* application)
+{
+    // The object's own context is detached by now.
+    ApplicationContextData& services = *application->getApplicationContext().getData();
+    if (auto* const remoteAccess = dynamic_cast<RemoteAccessManagerInternal*>(services.m_remoteAccessManager)) {
+        for (int const code : kRemoteAccessCodes) {
+            remoteAccess->detach(code);
+        }
+    }
+    services.m_controlPresetsManager = nullptr;
+    services.m_roleSeatManager = nullptr;
+    services.m_simulatorMonitor = nullptr;
+    services.m_profiler = nullptr;
+    services.m_metricsManager = nullptr;
+    services.m_keyFrameManager = nullptr;
+    services.m_simulationFileManager = nullptr;
+    services.m_executeLaterManager = nullptr;
+    services.m_unitSystem = nullptr;
+    services.m_remoteAccessManager = nullptr;
+    services.m_python3Manager = nullptr;
+    {
+        FlagGuard const internalPhase(m_internalPhase);
+        auto const internals = m_internals;
+        for (auto const& module : internals) {
+            getObjectProxy()->remove(module.getExtension());
+        }
+    }
+    m_profilerModule = {};
+    m_processMonitorModule = {};
+    m_applicationModule = {};
+    m_connectionModule = {};
+    m_internals.clear();
+    services.m_applicationMode = eApplicationMode::kEditing;
+}
+
+// Children
+
+bool ApplicationObject::onExtensionAdded(QvExtension* extension)
+{
+    if (implementationAs<ISimulatorModule>(extension)) {
+        addModule(extension);
+    } else if (extension->hasImplementation()) {
+        addContent(extension);
+    }
+    if (implementationAs<ISlaveDataListener>(extension)) {
+        addOnce(m_slaveDataListeners, QvSmartInterface<ISlaveDataListener>(extension));
+    }
+    return true;
+}
+
+void ApplicationObject::onExtensionRemoved(QvExtension* extension)
+{
+    if (!m_internalPhase && implementationAs<IApplicationInternal>(extension)) {
+        Qv::LogFatal("QvApplication: You are not allowed to remove '%s' which is an internal object.\n",
+            extension->getName().c_str());
+    }
+    if (implementationAs<ISimulatorModule>(extension)) {
+        removeModule(extension);
+    } else if (extension->hasImplementation()) {
+        removeContent(extension);
+    }
+    if (implementationAs<ISlaveDataListener>(extension)) {
+        m_slaveDataListeners.eraseOnce(QvSmartInterface<ISlaveDataListener>(extension));
+    }
+}
+
+void ApplicationObject::addModule(QvExtension* extension)
+{
+    QvSmartInterface<ISimulatorModule> const module(extension);
+    extension->getFieldsContainer()->_incrementManageCount();
+    extension->getFieldsContainer()->_activate();
+    if (!m_moduleSequence.insert(module)) {
+        return;
+    }
+    module->getModuleProxy()->_onAddToApplication(getApplication());
+    addOnce(m_modules, module);
+
+    QvUuid const& type = extension->getCreationKey().uuid;
+    if (type == kDynamicsEngine) {
+        m_contentDispatcher->registerModule(module);
+        becomeMaster(true);
+    } else if (m_internalPhase || m_applicationType != kTypeWithoutContent) {
+        m_contentDispatcher->registerModule(module);
+    }
+    if (type == kGraphicsModule) {
+        observeVSync(extension);
+    }
+    if (implementationAs<ISlaveDataPlayer>(extension)) {
+        m_slaveDataPlayer = extension;
+    }
+}
+
+void ApplicationObject::removeModule(QvExtension* extension)
+{
+    QvSmartInterface<ISimulatorModule> const module(extension);
+    if (m_moduleSequence.remove(module)) {
+        if (m_slaveDataPlayer.getExtension() == extension) {
+            m_slaveDataPlayer = {};
+        }
+        QvUuid const& type = extension->getCreationKey().uuid;
+        if (type == kGraphicsModule) {
+            m_vSyncObserver.destroy();
+            m_syncDoneByGraphicsModule = false;
+        }
+        m_contentDispatcher->unRegisterModule(module);
+        m_modules.eraseOnce(module);
+        module->getModuleProxy()->_onRemoveFromApplication(getApplication());
+        if (type == kDynamicsEngine) {
+            becomeMaster(false);
+        }
+    }
+    extension->getFieldsContainer()->_deactivate();
+    extension->getFieldsContainer()->_decrementManageCount();
+}
+
+void ApplicationObject::becomeMaster(bool master)
+{
+    _enableNetwork(false);
+    m_hasDynamicsEngine = master;
+    _enableNetwork(true);
+}
+
+void ApplicationObject::observeVSync(QvExtension* graphicsModule)
+{
+    QvData::FieldBase const& vSync = graphicsModule->getOutput("VSync");
+    if (vSync.isValid()) {
+        m_vSyncObserver.destroy();
+        m_vSyncObserver = vSync.addObserver(
+            [this](QvData::FieldBase const& field) { m_syncDoneByGraphicsModule = field.toBoolean(); });
+    }
+}
+
+void ApplicationObject::addContent(QvExtension* extension)
+{
+    m_contentDispatcher->addExtension(extension);
+    addOnce(m_extensions, QvSmartInterface<IExtension>(extension));
+    if (implementationAs<NetworkConfiguration>(extension)) {
+        m_networkConfiguration = extension;
+        _enableNetwork(true);
+    }
+}
+
+void ApplicationObject::removeContent(QvExtension* extension)
+{
+    if (auto* const network = implementationAs<NetworkConfiguration>(extension)) {
+        // One that another configuration has followed leaves the network of that one alone.
+        if (network == m_networkConfiguration.get()) {
+            _enableNetwork(false);
+            m_networkConfiguration = {};
+        } else {
+            disableKinematicChannel(*network, *extension);
+        }
+    }
+    m_contentDispatcher->removeExtension(extension);
+    m_extensions.eraseOnce(QvSmartInterface<IExtension>(extension));
+}
+
+// Network
+
+void ApplicationObject::_enableNetwork(bool enable)
+{
+    if (!m_networkConfiguration) {
+        return;
+    }
+    m_timeSync.reset();
+    QvSmartInterface<NetworkConfiguration> const network = m_networkConfiguration;
+    QvExtension const& extension = *network.getExtension();
+    if (!enable) {
+        QvEventDispatcher::_setNetworkConfiguration({});
+        disableKinematicChannel(*network, extension);
+        return;
+    }
+    try {
+        auto const role =
+            static_cast<int>(m_hasDynamicsEngine ? eCommunicationModel::kMaster : eCommunicationModel::kSlave);
+        if (network->enableKinematicChannel(role)) {
+            QvEventDispatcher::_setNetworkConfiguration(network);
+        }
+    } catch (...) {
+        Qv::LogDebug("ApplicationObject::_enableNetwork Exception thrown from extension %s in enableKinematicChannel",
+            extension.getName().c_str());
+    }
+    try {
+        m_timeSync.reset(network->createTimeSync());
+    } catch (...) {
+        Qv::LogDebug("QvApplication::add Exception thrown by extension %s in NetworkConfiguration::createTimeSync.\n",
+            extension.getName().c_str());
+    }
+}
+
+void ApplicationObject::disableKinematicChannel(NetworkConfiguration& network, QvExtension const& extension)
+{
+    try {
+        network.disableKinematicChannel();
+    } catch (...) {
+        Qv::LogDebug("QvApplication::_enableNetwork Exception thrown from extension %s in disableKinematicChannel",
+            extension.getName().c_str());
+    }
+}
+
+// State
+
+void ApplicationObject::setApplicationModeImmediately(eApplicationMode mode)
+{
+    eApplicationMode const previous = m_applicationMode.getValue();
+    if (previous == mode) {
+        return;
+    }
+    bool const isEditing = mode == eApplicationMode::kEditing;
+    visitChildren(
+        getProxy(),
+        [&](QvExtension* extension) {
+            extension->getFieldsContainer()->setApplicationModeIsEditing(isEditing);
+            return true;
+        },
+        false);
+
+    // A module may take others out of the application, and bring new ones in.
+    auto const modules = m_moduleSequence.getModules();
+    for (auto const& module : modules) {
+        auto const& present = m_moduleSequence.getModules();
+        if (std::find(present.begin(), present.end(), module) == present.end()) {
+            continue;
+        }
+        char const* const name = module.getExtension()->getName().c_str();
+        try {
+            module->onApplicationModeChange(previous, mode);
+        } catch (std::exception const& error) {
+            m_applicationModule->onError(
+                "Application caught exception while calling onApplicationModeChange() on %s: %s\n", name, error.what());
+        } catch (...) {
+            m_applicationModule->onError(
+                "Application caught unknown exception while calling onApplicationModeChange() on %s\n", name);
+        }
+    }
+    m_applicationModule->notifyOnApplicationModeChangeToListeners(previous, mode);
+    m_applicationMode = mode;
+    getApplication()->getApplicationContext().getData()->m_applicationMode = m_applicationMode.getValue();
+}
+
+void ApplicationObject::setPauseImmediately(bool paused)
+{
+    ApplicationContextData& data = *getApplication()->getApplicationContext().getData();
+    if (data.m_paused != paused) {
+        data.m_paused = paused;
+        m_applicationModule->onSimulationPauseChanged(paused);
+    }
+}
+
+void ApplicationObject::setDataStorePath(std::string const& path)
+{
+    QvPlatform::Directory const folder(path);
+    std::string const& nativePath = folder.toNativePath();
+    if (m_dataStorePath.getValue() == nativePath) {
+        return;
+    }
+    if (m_processMonitorModule) {
+        m_processMonitorModule->updateDataStoreNode();
+    }
+    m_dataStorePath = nativePath;
+    Qv::LogDebug("QvApplication: Data store path set to: '%s'\n", nativePath.c_str());
+    if (nativePath.empty() || folder.exists()) {
+        return;
+    }
+    Qv::LogWarn("QvApplication: Data store path does not exist, it will be created at: '%s'\n", path.c_str());
+    if (!QvPlatform::Filesystem::create(folder)) {
+        Qv::LogWarn("ControlPresetSerializer Unable to create Data Store folder %s\n", nativePath.c_str());
+    }
+}
+
+} // namespace QvSim

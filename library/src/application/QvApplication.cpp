@@ -1,0 +1,471 @@
+#include "application/QvApplication.h"
+
+#include "Qv/QvEnum.h"
+#include "QvPlatform/Log.h"
+#include "QvPlatform/Process.h"
+#include "QvPlatform/QvThread.h"
+#include "application/ApplicationContextStaticHack.h"
+#include "application/ApplicationModule.h"
+#include "application/ApplicationObject.h"
+#include "application/ExecuteLaterManager.h"
+#include "events/ErrorManager.h"
+#include "events/EventManagerImplementation.h"
+#include "events/EventManagerInternal.h"
+#include "events/QvErrorHandler.h"
+#include "events/QvEventDispatcher.h"
+#include "events/QvRuntimeError.h"
+#include "monitoring/KinematicRecorderImplementation.h"
+#include "monitoring/ProfilerModule.h"
+#include "monitoring/QvProfiler.h"
+#include "monitoring/QvScopedProfilingSection.h"
+
+#include <atomic>
+#include <cmath>
+#include <utility>
+
+namespace QvSim {
+
+namespace {
+
+using EnumType = QvEnumTable::EnumType;
+
+Qv::QvEnum::Register const sApplicationModes(EnumType(&typeid(eApplicationMode), "QvSim::eApplicationMode")
+                                                 .addValue(eApplicationMode::kSimulating, "Simulating mode")
+                                                 .addValue(eApplicationMode::kEditing, "Editing mode")
+                                                 .addValue(eApplicationMode::kPlayback, "Playback mode"));
+
+Qv::QvEnum::Register const sCommunicationModels(EnumType(&typeid(eCommunicationModel), "QvSim::eCommunicationModel")
+                                                    .addValue(eCommunicationModel::kMaster, "Master")
+                                                    .addValue(eCommunicationModel::kSlave, "Slave")
+                                                    .addValue(eCommunicationModel::kAutomatic, "Automatic"));
+
+Qv::QvEnum::Register const sSynchronizationModes(EnumType(&typeid(eSynchronizationMode), "QvSim::eSynchronizationMode")
+                                                     .addValue(eSynchronizationMode::kSyncOff, "Sync Off")
+                                                     .addValue(eSynchronizationMode::kVSync, "V-Sync")
+                                                     .addValue(eSynchronizationMode::kSWSync, "SW Sync")
+                                                     .addValue(eSynchronizationMode::kSWAndVSync, "SW + V-Sync"));
+
+EventId const kSetPausedEvent = EventManagerInternal::createInternalEventId("QvApplication: Set Paused");
+EventId const kStepOnceEvent = EventManagerInternal::createInternalEventId("QvApplication: Step Once");
+
+QvProfilingSectionInfo const* const kUpdateSection = [] {
+    QvProfilingSectionInfo const* const section = QvProfiler::registerSection("ApplicationUpdate", "Application",
+        "The whole application update() duration step, including wait() for synchronisation.");
+    char const* const values[][2] = {
+        {"Cycle Time", "Last cycle time of application.update(), in seconds."},
+        {"Last Update Time", "Last update time, excluding time spent outside of application.update(), in seconds."},
+        {"Simulation Time", "Time of the simulation, in seconds."},
+        {"Time Since Last Update", "Time spent outside of application.update(), in seconds."},
+        {"Memory(KB)", "Working set of the process memory, in kB."},
+        {"Frame Number", "Frame Number of the simulation."},
+    };
+    for (auto const& [name, description] : values) {
+        QvProfiler::registerValueDescription(section, name, description);
+    }
+    QvProfiler::registerTimestampDescription(section, "Timestamp", "Time since the application started.");
+    return section;
+}();
+QvProfilingSectionInfo const* const kWaitSection =
+    QvProfiler::registerSection("Wait", "", "Waiting for the synchronization.");
+
+constexpr double kStartFrameRate = 60.0;
+constexpr double kSmallestFrameRate = 0.0001;
+
+std::atomic<int> sLiveApplications = 0;
+
+/// Destructors have to go on, whatever a step throws.
+template <class Step>
+void attempt(Step const& step) noexcept
+{
+    try {
+        step();
+    } catch (std::exception const& error) {
+        Qv::LogErrorNoThrow("QvApplication: exception while the application ends: %s\n", error.what());
+    } catch (...) {
+        Qv::LogErrorNoThrow("QvApplication: exception while the application ends.\n");
+    }
+}
+
+} // namespace
+
+// Start and end
+
+QvApplication::QvApplication()
+{
+    if (++sLiveApplications > 1) {
+        constexpr char kMessage[] = "QvApplication::QvApplication: cannot create more than one QvApplication.\n";
+        try {
+            // Ends the process, unless fatal messages are off.
+            Qv::LogFatal("%s", kMessage);
+        } catch (...) {
+            --sLiveApplications;
+            throw;
+        }
+        --sLiveApplications;
+        throw QvRuntimeError(kMessage);
+    }
+}
+
+Qv::QvSmartPtr<QvApplication> QvApplication::create()
+{
+    Qv::QvSmartPtr<QvApplication> application(new QvApplication);
+    application->start();
+    return application;
+}
+
+void QvApplication::start()
+{
+    QvErrorHandler::Register();
+    m_context = ApplicationContext(std::make_shared<ApplicationContextData>());
+    ApplicationContextData& data = *m_context.getData();
+    data.m_eventManager = new EventManagerImplementation;
+    QvErrorHandler::setEventManager(data.m_eventManager);
+    data.m_errorManager = new ErrorManager(data.m_eventManager);
+    data.m_syncMode = eSynchronizationMode::kSWAndVSync;
+    data.m_kinematicRecorder = new KinematicRecorderImplementation(data.m_eventManager);
+    QvEventDispatcher::_enableExternalControl(true);
+
+    m_rootObject = ApplicationObject::create();
+    m_rootObject->setName("Application Extension Handler");
+    m_rootObject->setApplication(this);
+    if (!m_rootObject->getApplicationModule() || !m_rootObject->getProfilerModule()) {
+        throw QvRuntimeError("QvApplication: the application's own modules could not be created.\n");
+    }
+    data.m_inApplication = true;
+    m_profilerModule = m_rootObject->getProfilerModule();
+
+    m_errorListener = QvErrorHandler::registerListener([this](std::string const& text) { reportError(text); });
+    ApplicationContextStaticHack::context = m_context;
+    setSimulationFrameRate(kStartFrameRate);
+    registerEventListeners();
+    QvEventDispatcher::_setApplicationContext(m_context);
+}
+
+void QvApplication::registerEventListeners()
+{
+    EventManager& events = *m_context.getEventManager();
+    m_eventListeners << events.registerListener(
+                            kStopApplicationEvent, EventManager::Callback([this](EventData const&) { _onStopEvent(); }))
+                     << events.registerListener(kSetPausedEvent, this, &QvApplication::_onSetPause)
+                     << events.registerListener(kStepOnceEvent, this, &QvApplication::_onStepOnce)
+                     << events.registerListener(
+                            kRequestChangeFrameRateEvent, this, &QvApplication::_onRequestChangeFrameRate)
+                     << events.registerListener(kRequestSetSyncModeEvent, this, &QvApplication::_onSetSyncMode);
+}
+
+QvApplication::~QvApplication()
+{
+    auto const data = m_context.getData();
+    if (data) {
+        data->m_simulationThread = Qv::QvThreadGetID();
+        auto const executeFunctions = [&] {
+            if (data->m_executeLaterManager) {
+                data->m_executeLaterManager->executeFunctionsInPostModuleSequence();
+            }
+        };
+        attempt(executeFunctions);
+        attempt([&] { clean(); });
+        attempt(executeFunctions);
+    }
+    if (m_rootObject) {
+        attempt([&] { removeAllExtensions(); });
+        attempt([&] { removeAllModules(); });
+    }
+    ApplicationContextStaticHack::context = ApplicationContext();
+    QvEventDispatcher::_setApplicationContext(ApplicationContext());
+    m_eventListeners.unregister();
+    m_profilerModule = {};
+    if (data) {
+        data->m_inApplication = false;
+        data->m_simulationThread = 0;
+    }
+    if (m_rootObject) {
+        attempt([&] { m_rootObject->setApplication(nullptr); });
+        m_rootObject = {};
+    }
+    attempt([] { QvEventDispatcher::_enableExternalControl(false); });
+
+    m_errorListener.destroy();
+    QvErrorHandler::Unregister();
+    QvErrorHandler::setEventManager(nullptr);
+    if (data) {
+        delete std::exchange(data->m_kinematicRecorder, nullptr);
+        // The error manager holds registrations with the event manager: it goes first.
+        delete std::exchange(data->m_errorManager, nullptr);
+        delete std::exchange(data->m_eventManager, nullptr);
+    }
+    --sLiveApplications;
+}
+
+void QvApplication::reportError(std::string const& text)
+{
+    QvWeakInterface<ApplicationObject> const root(m_rootObject.getExtension());
+    auto const tellListeners = [root, text] {
+        if (root && root->getApplicationModule()) {
+            root->getApplicationModule()->onError(text);
+        }
+    };
+    // The listeners belong to the simulation thread.
+    if (Qv::QvThreadGetID() == m_context.getSimulationThreadID()) {
+        tellListeners();
+    } else {
+        m_context.executeLater(tellListeners);
+    }
+}
+
+// Frames
+
+bool QvApplication::update()
+{
+    if (!m_lastUpdateEnd) {
+        m_lastUpdateEnd.emplace();
+    }
+    Timer::Time const frameStart;
+    m_context.getData()->m_simulationThread = Qv::QvThreadGetID();
+    m_profilerModule->updateProfilingSettings();
+    {
+        QvScopedProfilingSection section(m_profilerModule.get(), kUpdateSection);
+        section.addTimestamp("Timestamp");
+        section.addValue("Time Since Last Update", frameStart - *m_lastUpdateEnd);
+        try {
+            runFrame(frameStart, section);
+        } catch (std::exception const& error) {
+            m_context.getData()->m_processingUpdate = false;
+            m_rootObject->getApplicationModule()->onError(
+                "Stopping simulation because of exception: %s\n", error.what());
+        } catch (...) {
+            m_context.getData()->m_processingUpdate = false;
+            m_rootObject->getApplicationModule()->onError("Unhandled exception, stopping current simulation.\n");
+        }
+        section.addValue("Memory(KB)", static_cast<double>(Process::getProcessMemoryInfo()) / 1024);
+    }
+    m_profilerModule->notifyDataCollected();
+    m_lastUpdateEnd.emplace();
+    return !m_stopRequested;
+}
+
+void QvApplication::runFrame(Timer::Time const& frameStart, QvScopedProfilingSection& section)
+{
+    _preModuleSequence();
+    section.addValue("Cycle Time", _updateTime(frameStart));
+    section.addValue("Last Update Time", m_context.getApplicationUpdateTime());
+    if (isSlave()) {
+        m_rootObject->receiveSlaveData();
+    } else if (getApplicationMode() == eApplicationMode::kPlayback) {
+        m_rootObject->_playSlaveData();
+    }
+    m_profilerModule->addValue("Frame Number", m_context.getFrame());
+    m_profilerModule->addValue("Simulation Time", m_context.getSimulationTime());
+    runModuleSequence();
+    if (isMaster()) {
+        m_rootObject->sendSlaveData();
+    }
+    _postModuleSequence();
+}
+
+void QvApplication::runModuleSequence()
+{
+    QvSimulatorModuleSequence const& modules = m_rootObject->getModuleSequence();
+    bool& isProcessing = m_context.getData()->m_processingUpdate;
+    isProcessing = true;
+    modules.preUpdate(m_context);
+    modules.update(m_context);
+    modules.postUpdate(m_context);
+    isProcessing = false;
+}
+
+bool QvApplication::_preModuleSequence()
+{
+    static_cast<EventManagerImplementation*>(m_context.getEventManager())->dispatchLocally();
+    m_context.getData()->m_executeLaterManager->executeFunctionsInPreModuleSequence();
+    return !m_stopRequested;
+}
+
+bool QvApplication::_postModuleSequence()
+{
+    static_cast<EventManagerImplementation*>(m_context.getEventManager())->dispatchRemotely();
+    m_context.getData()->m_executeLaterManager->executeFunctionsInPostModuleSequence();
+    return !m_stopRequested;
+}
+
+double QvApplication::_updateTime(Timer::Time const& frameStart)
+{
+    double const waitTime = _waitForFrameRate();
+    m_rootObject->tickTime();
+    Timer::Time const now;
+    double cycleTime = 0;
+    double updateTime = 0;
+    if (m_lastTick) {
+        cycleTime = now - *m_lastTick;
+        updateTime = (now - frameStart) + (*m_lastUpdateEnd - *m_lastTick);
+    }
+    ApplicationContextData& data = *m_context.getData();
+    data.m_applicationUpdateTime = updateTime;
+    data.m_cycleTime = cycleTime;
+    data.m_waitTime = waitTime;
+    m_lastTick = now;
+    return cycleTime;
+}
+
+double QvApplication::_waitForFrameRate()
+{
+    eSynchronizationMode const mode = getSyncMode();
+    if (mode != eSynchronizationMode::kSWSync && mode != eSynchronizationMode::kSWAndVSync) {
+        return 0;
+    }
+    // The graphics module of a slave may hold the frames to the screen.
+    if (mode == eSynchronizationMode::kSWAndVSync && m_rootObject->m_syncDoneByGraphicsModule.getValue() &&
+        !isMaster()) {
+        return 0;
+    }
+    QvScopedProfilingSection const section(m_profilerModule.get(), kWaitSection);
+    m_waitClock.emplace();
+    if (!m_waitReference) {
+        m_waitReference = m_waitClock;
+    }
+    double const period = getSimulationTimeStep();
+    double remaining = period - (*m_waitClock - *m_waitReference);
+    double const resolution = Timer::getTimerResolution();
+    if (remaining > resolution) {
+        Qv::QvThreadMicroSleep(static_cast<std::uint64_t>((remaining - resolution) * 1'000'000));
+    }
+    if (remaining > 0) {
+        while (*m_waitClock - *m_waitReference < period) {
+            m_waitClock.emplace();
+        }
+    } else {
+        remaining = 0;
+    }
+    m_waitReference.emplace();
+    return remaining;
+}
+
+int QvApplication::run()
+{
+    int result = 0;
+    try {
+        while (update()) {
+        }
+    } catch (std::exception const& error) {
+        m_rootObject->getApplicationModule()->onError("QvApplication::run(): Exception caught: %s\n", error.what());
+        result = 1;
+    } catch (...) {
+        m_rootObject->getApplicationModule()->onError("QvApplication::run(): Unknown exception caught\n");
+        result = 2;
+    }
+    Qv::LogTrace("QvApplication: Exiting run(), exit value = %d\n", result);
+    return result;
+}
+
+// Requests
+
+void QvApplication::sendEvent(EventId event, EventData const& data) const
+{
+    m_context.getEventManager()->sendEvent(event, data);
+}
+
+void QvApplication::sendExitApplicationRequest(eExitRequestMode mode) const
+{
+    switch (mode) {
+    case kExitLocal:
+        // Whoever may only look at the application may still ask it to end.
+        m_context.executeLater([self = const_cast<QvApplication*>(this)] { self->_onStopEvent(); });
+        break;
+    case kExitRemote:
+        EventManagerInternal::sendEventRemotely(kStopApplicationEvent, EventData());
+        break;
+    case kExitAll:
+        sendEvent(kStopApplicationEvent, EventData());
+        break;
+    }
+}
+
+void QvApplication::_onStopEvent()
+{
+    m_stopRequested = true;
+}
+
+void QvApplication::pause(bool paused)
+{
+    EventData data;
+    data << paused;
+    sendEvent(kSetPausedEvent, data);
+}
+
+void QvApplication::resume()
+{
+    pause(false);
+}
+
+void QvApplication::_onSetPause(EventData const& data)
+{
+    if (isMaster()) {
+        bool paused = false;
+        data >> paused;
+        m_rootObject->setPauseImmediately(paused);
+    }
+}
+
+void QvApplication::stepOnce()
+{
+    sendEvent(kStepOnceEvent, EventData());
+}
+
+void QvApplication::_onStepOnce(EventData const&)
+{
+    if (isMaster()) {
+        m_rootObject->setPauseImmediately(false);
+        EventData data;
+        data << true;
+        // Arrives at the start of the next frame.
+        EventManagerInternal::sendEventLocally(kSetPausedEvent, data);
+    }
+}
+
+void QvApplication::setSyncMode(eSynchronizationMode mode)
+{
+    EventData data;
+    data << static_cast<std::int32_t>(mode) << false;
+    sendEvent(kRequestSetSyncModeEvent, data);
+}
+
+void QvApplication::_onSetSyncMode(EventData const& data)
+{
+    std::int32_t value = -1;
+    bool isFromMaster = false;
+    data >> value >> isFromMaster;
+    auto const& modes = Qv::QvEnum::getEnumeration(&typeid(eSynchronizationMode));
+    if ((isFromMaster && isMaster()) || !modes.hasValue(value)) {
+        return;
+    }
+    auto const mode = static_cast<eSynchronizationMode>(value);
+    m_rootObject->m_synchronizationMode = mode;
+    m_context.getData()->m_syncMode = mode;
+    Qv::LogInfo("QvApplication : Sync Mode is %s", modes.getStringFromValue(value).c_str());
+    EventData changed;
+    changed << value;
+    EventManagerInternal::sendEventLocally(kSyncModeChangedEvent, changed);
+}
+
+void QvApplication::setSimulationFrameRate(double hertz)
+{
+    if (std::isnan(hertz)) {
+        return;
+    }
+    // Time would stand still or run backwards.
+    hertz = std::max(hertz, kSmallestFrameRate);
+    m_context.getData()->m_frameRate = hertz;
+    m_rootObject->m_simulationFrameRate = hertz;
+    Qv::LogDebug("QvApplication: Frame rate set to %g Hz", hertz);
+}
+
+void QvApplication::_onRequestChangeFrameRate(EventData const& data)
+{
+    double hertz = getSimulationFrameRate();
+    data >> hertz;
+    if (hertz != getSimulationFrameRate()) {
+        setSimulationFrameRate(hertz);
+    }
+}
+
+} // namespace QvSim

@@ -1,0 +1,42 @@
+#include "monitoring/SystemProcessesMonitor.h"
+
+#include <mutex>
+
+namespace QvSim {
+
+QvFactoryKey const SystemProcessesMonitor::kInternalFactoryKey{
+    QvUuid("59214EF5-260A-496D-8275-C32A46ED35E5"), "Application", "SystemProcessesMonitor", ""};
+
+QvSmartInterface<SystemProcessesMonitor> SystemProcessesMonitor::create()
+{
+    Qv::QvSmartPtr<QvExtension> const proxy(new QvExtension);
+    auto* const monitor = new SystemProcessesMonitor(proxy.get());
+    monitor->setFactoryKey(kInternalFactoryKey);
+    return QvSmartInterface<SystemProcessesMonitor>(proxy);
+}
+
+SystemProcessesMonitor::SystemProcessesMonitor(QvExtension* proxy)
+    : IExtension(proxy, 0)
+{
+}
+
+SystemProcessesMonitor::~SystemProcessesMonitor() = default;
+
+void SystemProcessesMonitor::onProcessesAliveChanged(std::vector<Monitoring::QvProcessInfo> const& processes)
+{
+    std::vector<Monitoring::QvProcessID> ids;
+    ids.reserve(processes.size());
+    for (auto const& process : processes) {
+        ids.push_back(process.getProcessID());
+    }
+    std::lock_guard const lock(m_mutex);
+    m_processes.swap(ids);
+}
+
+std::vector<Monitoring::QvProcessID> SystemProcessesMonitor::getProcesses() const
+{
+    std::lock_guard const lock(m_mutex);
+    return m_processes;
+}
+
+} // namespace QvSim
