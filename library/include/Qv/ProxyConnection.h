@@ -4,6 +4,7 @@
 #include "Qv/QvPointer.h"
 #include "QvData/DelegateConnection.h"
 
+#include <memory>
 #include <vector>
 
 namespace QvData {
@@ -37,6 +38,9 @@ public:
 protected:
     ProxyConnection(QvData::Proxy* proxy, QvData::FieldBase* field, bool feedback);
 
+    /// Ends the constructor of a derived class: joins the sorter and binds the links.
+    void start();
+
     /// The work of _onProxyChange. The link's end of an inner connection is its sink or its source.
     void rebind(bool linksAreSinks);
 
@@ -44,10 +48,21 @@ protected:
     QvData::FieldBase* m_field;
 
 private:
+    using Connections = std::vector<QvPointer<QvConnectionBase>>;
+
+    template <class Function>
+    void forEachConnection(Function const& function) const;
+    Connections& changeableConnections();
     void removeDeletedConnections();
+    void onProxyNotification();
+    void bindLinks(bool linksAreSinks);
 
     QvData::DelegateConnection m_proxyObserver;
-    std::vector<QvPointer<QvConnectionBase>> m_connections;
+    /// Whoever walks the list shares it meanwhile: observers of the sinks may change the links or delete this
+    /// connection.
+    std::shared_ptr<Connections> m_connections = std::make_shared<Connections>();
+    bool m_isRebinding = false;
+    bool m_changedWhileRebinding = false;
 };
 
 } // namespace Qv

@@ -22,6 +22,7 @@ public:
     static std::int32_t const kQueuedConnectionEvent;
 
 private:
+    void release();
     void init(QvData::FieldBase& source, QvData::FieldBase& sink);
     static QvConnectionFunctor* createFunctor(QvData::FieldBase& source, QvData::FieldBase& sink);
 };

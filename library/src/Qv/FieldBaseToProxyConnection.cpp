@@ -1,0 +1,52 @@
+#include "Qv/FieldBaseToProxyConnection.h"
+
+#include "QvData/Proxy.h"
+#include "QvPlatform/QvAssert.h"
+
+namespace Qv {
+
+FieldBaseToProxyConnection::FieldBaseToProxyConnection(QvData::FieldBase* source, QvData::Proxy* sink, bool feedback)
+    : ProxyConnection(sink, source, feedback)
+{
+    QvAssertImplementation("library/src/Qv/FieldBaseToProxyConnection", __LINE__,
+        source && source->getType() != QvData::Types::kProxyType,
+        "FieldBaseToProxyConnection: the source cannot be a proxy.\n", 999);
+    start();
+}
+
+FieldBaseToProxyConnection::~FieldBaseToProxyConnection()
+{
+    _removeFromSorter();
+}
+
+char const* FieldBaseToProxyConnection::getClassName() const
+{
+    return "FieldBaseToProxyConnection";
+}
+
+QvSim::QvExtension* FieldBaseToProxyConnection::getSourceNode() const
+{
+    return m_field->getOwnerExtension();
+}
+
+QvSim::QvExtension* FieldBaseToProxyConnection::getSinkNode() const
+{
+    return m_proxy->getOwnerExtension();
+}
+
+QvData::FieldBase* FieldBaseToProxyConnection::getSource() const
+{
+    return m_field;
+}
+
+QvData::FieldBase* FieldBaseToProxyConnection::getSink() const
+{
+    return m_proxy;
+}
+
+void FieldBaseToProxyConnection::_onProxyChange()
+{
+    rebind(true);
+}
+
+} // namespace Qv

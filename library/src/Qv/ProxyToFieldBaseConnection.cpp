@@ -1,0 +1,48 @@
+#include "Qv/ProxyToFieldBaseConnection.h"
+
+#include "QvData/Proxy.h"
+
+namespace Qv {
+
+ProxyToFieldBaseConnection::ProxyToFieldBaseConnection(QvData::Proxy* source, QvData::FieldBase* sink, bool feedback)
+    : ProxyConnection(source, sink, feedback)
+{
+    start();
+}
+
+ProxyToFieldBaseConnection::~ProxyToFieldBaseConnection()
+{
+    _removeFromSorter();
+}
+
+char const* ProxyToFieldBaseConnection::getClassName() const
+{
+    return "ProxyToFieldBaseConnection";
+}
+
+QvSim::QvExtension* ProxyToFieldBaseConnection::getSourceNode() const
+{
+    return m_proxy->getOwnerExtension();
+}
+
+QvSim::QvExtension* ProxyToFieldBaseConnection::getSinkNode() const
+{
+    return m_field->getOwnerExtension();
+}
+
+QvData::FieldBase* ProxyToFieldBaseConnection::getSource() const
+{
+    return m_proxy;
+}
+
+QvData::FieldBase* ProxyToFieldBaseConnection::getSink() const
+{
+    return m_field;
+}
+
+void ProxyToFieldBaseConnection::_onProxyChange()
+{
+    rebind(false);
+}
+
+} // namespace Qv

@@ -1,0 +1,198 @@
+#include "Qv/QvSimQueuedConnection.h"
+
+#include "Qv/QvConnectionFunctor.h"
+#include "Qv/QvRefCount.h"
+#include "Qv/QvSmartPtr.h"
+#include "Qv/QvWeakPtr.h"
+#include "QvData/FieldBase.h"
+#include "QvData/Reference.h"
+#include "QvPlatform/Log.h"
+#include "QvPlatform/Mutex.h"
+#include "QvPlatform/QvAssert.h"
+#include "events/QvEventDispatcher.h"
+#include "events/QvSimEvent.h"
+#include "events/QvSimEventID.h"
+#include "events/QvSimEventListener.h"
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <utility>
+
+namespace Qv {
+
+namespace {
+
+/// A value on its way to its sink.
+struct QueuedConnectionData
+{
+    QvData::Reference<QvData::FieldBase> sink;
+    std::unique_ptr<QvData::FieldBase> value;
+};
+
+/// Keeps the values that are on their way and hands them to their sinks. Lives as long as a queued connection does;
+/// what is still waiting then goes with it.
+///
+/// Events carry tickets, not addresses: other processes could send any number.
+class EventHandler : public QvSim::QvSimEventListener, public QvRefCount
+{
+public:
+    static QvSmartPtr<EventHandler> current()
+    {
+        static auto& shared = *new QvWeakPtr<EventHandler>;
+        QvSmartPtr<EventHandler> handler = shared.lock();
+        if (!handler) {
+            handler = new EventHandler;
+            shared = handler;
+        }
+        return handler;
+    }
+
+    ~EventHandler() override
+    {
+        QvSim::QvEventDispatcher::unregisterListener(QvSimQueuedConnection::kQueuedConnectionEvent, this);
+    }
+
+    void post(QvData::FieldBase const& source, QvData::Reference<QvData::FieldBase> const& sink)
+    {
+        QueuedConnectionData data{sink, std::unique_ptr<QvData::FieldBase>(source.clone(nullptr))};
+        std::uint64_t ticket;
+        {
+            std::lock_guard const lock(m_mutex);
+            ticket = ++m_lastTicket;
+            m_waiting.emplace(ticket, std::move(data));
+        }
+        QvSim::QvEventDispatcher::sendEventLocally(
+            QvSim::QvSimEvent(QvSimQueuedConnection::kQueuedConnectionEvent, sizeof ticket, &ticket));
+    }
+
+    void listenEvent(QvSim::QvSimEvent const& event) override
+    {
+        std::uint64_t ticket;
+        if (event.ID() != QvSimQueuedConnection::kQueuedConnectionEvent || !event.isFromMe() ||
+            !event.getValue(ticket)) {
+            return;
+        }
+        QueuedConnectionData const data = take(ticket);
+        if (data.value && data.sink) {
+            data.sink->copyValue(*data.value);
+        }
+    }
+
+private:
+    EventHandler() { QvSim::QvEventDispatcher::registerListener(QvSimQueuedConnection::kQueuedConnectionEvent, this); }
+
+    /// Empty for a ticket that nobody gave out.
+    QueuedConnectionData take(std::uint64_t ticket)
+    {
+        std::lock_guard const lock(m_mutex);
+        auto const node = m_waiting.extract(ticket);
+        return node ? std::move(node.mapped()) : QueuedConnectionData();
+    }
+
+    QvPlatform::Mutex m_mutex;
+    std::unordered_map<std::uint64_t, QueuedConnectionData> m_waiting;
+    std::uint64_t m_lastTicket = 0;
+};
+
+class QueuedConnectionFunctor : public QvConnectionFunctor
+{
+public:
+    QueuedConnectionFunctor(QvData::FieldBase& source, QvData::FieldBase& sink)
+        : m_source(source)
+        , m_sink(sink)
+        , m_handler(EventHandler::current())
+    {
+    }
+
+    void disable() override { m_enabled = false; }
+
+    void enable() override { m_enabled = true; }
+
+    bool isEnabled() const override { return m_enabled; }
+
+    void transfer(QvData::FieldBase const*) override { m_handler->post(m_source, &m_sink); }
+
+    virtual QvData::FieldBase* getSource() const { return &m_source; }
+
+    virtual QvData::FieldBase* getSink() const { return &m_sink; }
+
+private:
+    QvData::FieldBase& m_source;
+    QvData::FieldBase& m_sink;
+    QvSmartPtr<EventHandler> m_handler;
+};
+
+void assertNotNull(void const* field, char const* message)
+{
+    QvAssertImplementation("library/src/Qv/QvSimQueuedConnection", __LINE__, field != nullptr, message, 999);
+}
+
+} // namespace
+
+std::int32_t const QvSimQueuedConnection::kQueuedConnectionEvent =
+    QvSim::QvSimEventID::create("QvSimQueuedConnection::kQueuedConnectionEvent", false);
+
+QvSimQueuedConnection::QvSimQueuedConnection(QvData::FieldBase* source, QvData::FieldBase* sink)
+    : QvConnectionBase(true)
+{
+    assertNotNull(source, "QvSimQueuedConnection::ctor received a NULL source field.\n");
+    assertNotNull(sink, "QvSimQueuedConnection::ctor received a NULL sink field.\n");
+    try {
+        if (source && sink) {
+            init(*source, *sink);
+        }
+        _addToSorter();
+    } catch (...) {
+        // No destructor follows the constructor that this leaves.
+        release();
+        throw;
+    }
+}
+
+QvSimQueuedConnection::~QvSimQueuedConnection()
+{
+    release();
+}
+
+void QvSimQueuedConnection::release()
+{
+    _removeFromSorter();
+    delete std::exchange(m_functor, nullptr);
+}
+
+char const* QvSimQueuedConnection::getClassName() const
+{
+    return "QvSimQueuedConnection";
+}
+
+QvData::FieldBase* QvSimQueuedConnection::getSource() const
+{
+    return m_functor ? static_cast<QueuedConnectionFunctor*>(m_functor)->getSource() : nullptr;
+}
+
+QvData::FieldBase* QvSimQueuedConnection::getSink() const
+{
+    return m_functor ? static_cast<QueuedConnectionFunctor*>(m_functor)->getSink() : nullptr;
+}
+
+void QvSimQueuedConnection::init(QvData::FieldBase& source, QvData::FieldBase& sink)
+{
+    m_functor = createFunctor(source, sink);
+    if (m_functor) {
+        transferNow(nullptr);
+    } else {
+        LogDebug("QvSimQueuedConnection: could not create connection from %s -> %s. Check that types match. \n",
+            source.getPath().c_str(), sink.getPath().c_str());
+    }
+}
+
+QvConnectionFunctor* QvSimQueuedConnection::createFunctor(QvData::FieldBase& source, QvData::FieldBase& sink)
+{
+    using QvData::Types::kContainerType;
+    bool const areContainers = source.getType() == kContainerType && sink.getType() == kContainerType;
+    return areContainers || source.canConvertTo(sink) ? new QueuedConnectionFunctor(source, sink) : nullptr;
+}
+
+} // namespace Qv
