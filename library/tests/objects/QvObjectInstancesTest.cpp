@@ -1,0 +1,238 @@
+// Instances of objects and their synchronisation with the definition.
+
+#include "Qv/QvConnection.h"
+#include "RecordedLog.h"
+#include "TestContent.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "objects/ExtensionTree.h"
+#include "objects/QvContentRegistry.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+
+namespace {
+
+using namespace QvSim;
+using namespace TestContent;
+using testing::ElementsAre;
+
+std::vector<QvExtension*> allOf(QvObject& object)
+{
+    std::vector<QvExtension*> extensions;
+    visitExtensions(&object, [&](QvExtension* extension) { extensions.push_back(extension); });
+    return extensions;
+}
+
+std::vector<std::string> namesOf(QvObject& object)
+{
+    std::vector<std::string> names;
+    for (QvExtension const* const extension : allOf(object)) {
+        names.push_back(extension->getName());
+    }
+    return names;
+}
+
+/// A definition: a box with a box that holds a pump, and a second pump that points at the first.
+class QvObjectInstances : public testing::Test
+{
+protected:
+    QvObjectInstances()
+    {
+        m_definition->add(m_box);
+        m_definition->add(m_second);
+        m_box->add(m_first);
+        pumpOf(m_second.get()).target = m_first.get();
+        pumpOf(m_first.get()).speed = 3.0;
+        m_definition->_setDefinitionFileName("crane.object");
+        m_instance = m_definition->instantiate();
+    }
+
+    QvExtension* find(char const* name) const { return m_instance->findExtensionByName(name, true); }
+
+    Qv::QvSmartPtr<QvObject> m_definition = makeBox("Crane");
+    Qv::QvSmartPtr<QvObject> m_box = makeBox("box");
+    Qv::QvSmartPtr<QvExtension> m_first = makePump("first");
+    Qv::QvSmartPtr<QvExtension> m_second = makePump("second");
+    Qv::QvSmartPtr<QvObject> m_instance;
+};
+
+TEST_F(QvObjectInstances, AreCopiesThatStayBoundToTheirDefinition)
+{
+    EXPECT_EQ(m_instance->getDefinition().getExtension(), m_definition);
+    EXPECT_EQ(m_instance->getDefinitionFileName(), m_definition->getDefinitionFileName());
+    EXPECT_THAT(namesOf(*m_instance), ElementsAre("Crane", "box", "first", "second"));
+    EXPECT_EQ(pumpOf(find("first")).speed.getValue(), 3.0);
+    EXPECT_EQ(pumpOf(find("second")).target.getValue(), find("first"));
+    for (QvExtension* const original : {static_cast<QvExtension*>(m_box.get()), m_first.get(), m_second.get()}) {
+        QvExtension* const copy = find(original->getName().c_str());
+        EXPECT_THAT(
+            copy->getContentID().getAncestors(), ElementsAre(m_instance->getContentID(), original->getContentID()));
+        EXPECT_EQ(QvContentRegistry::getExtension(copy->getContentID()), copy);
+    }
+
+    auto const before = allOf(*m_instance);
+    EXPECT_TRUE(m_instance->sync());
+    EXPECT_EQ(allOf(*m_instance), before);
+}
+
+TEST_F(QvObjectInstances, FollowTheChildrenOfTheirDefinition)
+{
+    Qv::QvWeakPtr<QvExtension> const removed(find("second"));
+    m_definition->remove(m_second);
+    m_box->add(makePump("third"));
+    QvExtension* const first = find("first");
+    // Somebody has moved a child inside the instance.
+    Qv::QvSmartPtr<QvExtension> const held(first);
+    first->getOwner()->remove(first);
+    m_instance->add(first);
+
+    m_instance->setName("My crane");
+    m_instance->sync();
+    EXPECT_THAT(namesOf(*m_instance), ElementsAre("My crane", "box", "first", "third"));
+    EXPECT_EQ(find("first"), first);
+    EXPECT_EQ(first->getOwner(), find("box"));
+    EXPECT_FALSE(removed.valid());
+}
+
+TEST_F(QvObjectInstances, FollowTheFieldsOfTheirDefinition)
+{
+    auto* const renamed = m_first->addInput("old", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+    m_first->addInput("lost", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+    m_instance->sync();
+    ASSERT_TRUE(find("first")->getInput("lost").isValid());
+
+    renamed->setID("new");
+    renamed->setValue(6.0);
+    m_first->removeInput("lost");
+    auto* const pointer = dynamic_cast<QvData::Field<QvExtension*>*>(
+        m_first->addInput("pointer", QvData::Types::kExtensionType, QvExtension::kLastIndex));
+    ASSERT_TRUE(pointer);
+    *pointer = m_second.get();
+    QvData::FieldBase const* const before = &find("first")->getInput("old");
+    m_instance->sync();
+    EXPECT_EQ(&find("first")->getInput("new"), before);
+    EXPECT_EQ(find("first")->getInput("new").getValue<double>(), 6.0);
+    EXPECT_FALSE(find("first")->getInput("lost").isValid());
+    EXPECT_EQ(find("first")->getInput("pointer").toExtension(), find("second"));
+}
+
+TEST_F(QvObjectInstances, KeepTheirOwnData)
+{
+    auto& lid = implementationAs<Box>(m_definition.get())->lid;
+    auto& ownLid = implementationAs<Box>(m_instance.get())->lid;
+    QvObject::setInstanceData(lid);
+    ownLid = true;
+    int refreshed = 0;
+    ownLid.addObserver([&](QvData::FieldBase const&) { ++refreshed; });
+    m_instance->sync();
+    EXPECT_TRUE(ownLid.getValue());
+    EXPECT_EQ(refreshed, 1);
+
+    EXPECT_FALSE(QvObject::isInstanceData(pumpOf(m_first.get()).speed));
+    QvObject::setInstanceData(*m_first->getInputContainer());
+    EXPECT_TRUE(QvObject::isInstanceData(pumpOf(m_first.get()).speed));
+}
+
+TEST_F(QvObjectInstances, ShowWhatTheirConnectionsBring)
+{
+    auto const source = makePump("source");
+    pumpOf(source.get()).flow = 8.0;
+    Qv::QvConnection connection(&pumpOf(source.get()).flow, &pumpOf(find("first")).speed, false);
+    ASSERT_EQ(pumpOf(find("first")).speed.getValue(), 8.0);
+    m_instance->sync();
+    EXPECT_EQ(pumpOf(find("first")).speed.getValue(), 8.0);
+}
+
+class Failing : public QvObject::Listener
+{
+public:
+    void onExtensionAdded(QvObject*, QvExtension*) override { fail(); }
+
+    void onExtensionRemoved(QvObject*, QvExtension*) override { fail(); }
+
+    bool isOn = true;
+
+private:
+    void fail() const
+    {
+        if (isOn) {
+            throw std::runtime_error("listener");
+        }
+    }
+};
+
+TEST_F(QvObjectInstances, AreNotLostWhenASynchronisationFails)
+{
+    Qv::QvSmartPtr<QvObject> const site(new QvObject), library(new QvObject);
+    site->add(m_instance);
+    library->add(m_definition);
+    m_definition->remove(m_second);
+    Failing listener;
+    for (QvObject* const object : {m_instance.get(), site.get(), library.get()}) {
+        object->registerListener(&listener);
+        RecordedLog const log;
+        EXPECT_THROW(m_instance->sync(), std::runtime_error);
+        EXPECT_EQ(m_instance->getOwner(), site.get());
+        EXPECT_EQ(m_definition->getOwner(), library.get());
+        object->unregisterListener(&listener);
+    }
+    EXPECT_TRUE(m_instance->sync());
+    EXPECT_FALSE(find("second"));
+}
+
+TEST_F(QvObjectInstances, WaitForADefinitionThatIsNotLoaded)
+{
+    QvContentID const id = m_definition->getContentID();
+    QvContentRegistry::unregisterExtension(m_definition.get());
+    m_definition->remove(m_second);
+    EXPECT_FALSE(m_instance->sync());
+    EXPECT_TRUE(find("second"));
+    QvContentRegistry::registerExtension(m_definition.get());
+    EXPECT_TRUE(m_instance->sync());
+    EXPECT_FALSE(find("second"));
+}
+
+TEST_F(QvObjectInstances, TakeAnotherDefinitionWithoutLossOfReferences)
+{
+    auto const other = makeBox("Truck");
+    auto const second = makePump("second");
+    other->add(second);
+    pumpOf(second.get()).size = 9.0;
+    QvContentReference const reference(find("second"));
+
+    m_instance->replaceDefinition(other.get());
+    EXPECT_EQ(m_instance->getDefinition().getExtension(), other);
+    EXPECT_THAT(namesOf(*m_instance), ElementsAre("Crane", "second"));
+    EXPECT_EQ(pumpOf(find("second")).size.getValue(), 9.0);
+    EXPECT_EQ(reference.getTarget(), find("second"));
+
+    // Back to one that comes in the place of a definition that is gone.
+    QvContentID const id = m_definition->getContentID();
+    other->remove(second);
+    QvContentRegistry::unregisterExtension(other.get());
+    m_instance->replaceDefinition(m_definition.get());
+    EXPECT_EQ(m_definition->getContentID(), id);
+    EXPECT_EQ(m_instance->getExtensionCount(), 2u);
+}
+
+TEST_F(QvObjectInstances, AreTheOnlyOnesToTakeADefinition)
+{
+    RecordedLog const log(Qv::eLogError);
+    m_instance->replaceDefinition(nullptr);
+    m_instance->replaceDefinition(m_instance.get());
+    m_definition->replaceDefinition(makeBox("other").get());
+    m_instance->instantiate();
+    std::vector<std::string> texts;
+    for (auto const& message : log.messages()) {
+        texts.push_back(message.text);
+    }
+    EXPECT_THAT(texts, ElementsAre("QvObject::replaceDefinition: given object pointer is nullptr.\n",
+                           "QvObject::replaceDefinition: given object is not a definition.\n",
+                           "QvObject::replaceDefinition: object is not an instance.\n",
+                           "QvObject: Trying to instantiate 'Crane' which is an object instance.\n",
+                           "QvObject: Trying to instantiate 'Crane' which is an object instance.\n"));
+}
+
+} // namespace
