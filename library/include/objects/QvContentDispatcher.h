@@ -85,10 +85,13 @@ public:
 private:
     struct Ignore
     {
-        unsigned count;
+        unsigned count = 0;
         /// An ignored extension may die: its address may then belong to another, which nobody ignored.
         Qv::QvWeakPtr<QvExtension> extension;
     };
+
+    bool isTopLevel(QvExtension const* extension) const;
+    void tellListeners(void (Listener::*hook)(QvExtension*), QvExtension* extension) const;
 
     // Those who may only look at the content may still ignore extensions and listen.
     Modules m_modules;

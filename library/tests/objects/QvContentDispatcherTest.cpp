@@ -1,0 +1,239 @@
+#include "objects/QvContentDispatcher.h"
+
+#include "RecordedLog.h"
+#include "application/QvSimulatorModule.h"
+#include "extensions/ISimulatorModule.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "extensions/QvSmartInterface.h"
+#include "objects/IContent.h"
+#include "objects/IObject.h"
+#include "objects/QvContentRegistry.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+using QvSim::QvExtension;
+using QvSim::QvObject;
+
+namespace {
+
+/// Notes what it is offered, and manages it.
+class TestModule : public QvSim::ISimulatorModule
+{
+public:
+    TestModule(QvSim::QvSimulatorModule* proxy, std::string& calls)
+        : ISimulatorModule(proxy, 0)
+        , m_calls(calls)
+    {
+    }
+
+    void onExtensionAdded(QvExtension* extension) override
+    {
+        m_calls += "+" + extension->getName();
+        _addManagedExtension(extension);
+    }
+
+    void onExtensionRemoved(QvExtension* extension) override
+    {
+        m_calls += "-" + extension->getName();
+        _removeManagedExtension(extension);
+    }
+
+private:
+    std::string& m_calls;
+};
+
+class TestListener : public QvSim::QvContentDispatcher::Listener
+{
+public:
+    void onExtensionAdded(QvExtension* extension) override { calls += "+" + extension->getName(); }
+
+    void onExtensionRemoved(QvExtension* extension) override { calls += "-" + extension->getName(); }
+
+    void onExtensionIgnored(QvExtension* extension) override { calls += "!" + extension->getName(); }
+
+    void onExtensionUnignored(QvExtension* extension) override { calls += "?" + extension->getName(); }
+
+    std::string calls;
+};
+
+/// Tells when it is active.
+class Active : public QvSim::IExtension
+{
+public:
+    Active(QvExtension* proxy, std::string& calls)
+        : IExtension(proxy, 0)
+        , m_calls(calls)
+    {
+    }
+
+    void onActive() override { m_calls += "(on)"; }
+
+    void onInactive() override { m_calls += "(off)"; }
+
+private:
+    std::string& m_calls;
+};
+
+class QvContentDispatcherTest : public testing::Test
+{
+protected:
+    /// "P" with the children A (a configuration), B, R (a role) and D.
+    QvContentDispatcherTest()
+    {
+        m_parent->setName("P");
+        add("A", "48e129a4-935b-4ead-8d55-6cb58c6bad92");
+        m_b = add("B", "");
+        add("R", "2e28c388-82a6-4942-a147-fc25e50485cc");
+        add("D", "");
+    }
+
+    QvExtension* add(char const* name, char const* type)
+    {
+        Qv::QvSmartPtr<QvExtension> const child(new QvExtension);
+        child->_setCreationKey({QvSim::QvUuid(type), "", "", ""});
+        child->setName(name);
+        m_parent->add(child.get());
+        return child.get();
+    }
+
+    QvSim::QvSmartInterface<QvSim::ISimulatorModule> makeModule()
+    {
+        Qv::QvSmartPtr<QvSim::QvSimulatorModule> const node(new QvSim::QvSimulatorModule(0, 0, 0));
+        new TestModule(node.get(), m_calls);
+        return QvSim::QvSmartInterface<QvSim::ISimulatorModule>(node);
+    }
+
+    std::string take() { return std::exchange(m_calls, {}); }
+
+    std::string m_calls;
+    Qv::QvSmartPtr<QvObject> m_parent{new QvObject};
+    QvExtension* m_b;
+    Qv::QvSmartPtr<QvSim::QvContentDispatcher> m_dispatcher{new QvSim::QvContentDispatcher};
+};
+
+} // namespace
+
+TEST_F(QvContentDispatcherTest, ConfigurationsAndRolesComeLastAndLeaveFirst)
+{
+    m_dispatcher->registerModule(makeModule());
+    m_dispatcher->addExtension(m_parent.get());
+    m_dispatcher->addExtension(m_parent.get());
+    EXPECT_EQ(take(), "+P+B+D+A+R");
+
+    auto const late = makeModule();
+    m_dispatcher->registerModule(late);
+    EXPECT_EQ(take(), "+P+A+B+R+D");
+    m_dispatcher->unRegisterModule(late);
+    EXPECT_EQ(take(), "-A-B-R-D-P");
+
+    m_dispatcher->removeExtension(m_b); // leaves only with its object
+    m_dispatcher->removeExtension(m_parent.get());
+    EXPECT_EQ(take(), "-R-A-D-B-P");
+    EXPECT_TRUE(m_dispatcher->getAllExtensions().empty());
+}
+
+TEST_F(QvContentDispatcherTest, ChildrenComeAndGoWithTheirObject)
+{
+    m_dispatcher->registerModule(makeModule());
+    m_dispatcher->addExtension(m_parent.get());
+    take();
+    QvExtension* const late = add("L", "");
+    EXPECT_EQ(take(), "+L");
+    m_parent->remove(late);
+    EXPECT_EQ(take(), "-L");
+    m_dispatcher->removeExtension(m_parent.get());
+    take();
+    add("N", "");
+    EXPECT_EQ(take(), "");
+}
+
+TEST_F(QvContentDispatcherTest, IgnoredContentIsKeptFromTheModules)
+{
+    m_dispatcher->registerModule(makeModule());
+    m_dispatcher->addExtension(m_parent.get());
+    Qv::QvSmartPtr<TestListener> const listener(new TestListener);
+    m_dispatcher->registerListener(listener.get());
+    EXPECT_EQ(std::exchange(listener->calls, {}), "+P+B+D+A+R");
+    take();
+
+    EXPECT_EQ(m_dispatcher->ignoreExtension(m_b, false), 1u);
+    EXPECT_EQ(m_dispatcher->ignoreExtension(m_b, false), 2u);
+    EXPECT_TRUE(QvSim::QvContentRegistry::isIgnored(m_b));
+    EXPECT_EQ(take(), "-B");
+    EXPECT_EQ(m_dispatcher->unignoreExtension(m_b), 1u);
+    EXPECT_EQ(take(), "");
+    EXPECT_EQ(m_dispatcher->unignoreExtension(m_b), 0u);
+    EXPECT_EQ(m_dispatcher->unignoreExtension(m_b), 0u);
+    EXPECT_EQ(take(), "+B");
+    EXPECT_FALSE(QvSim::QvContentRegistry::isIgnored(m_b));
+    EXPECT_EQ(listener->calls, "!B?B");
+
+    m_dispatcher->ignoreExtension(m_parent.get(), false);
+    take();
+    add("L", "");
+    EXPECT_EQ(take(), "");
+    m_dispatcher->unignoreExtension(m_parent.get());
+    EXPECT_EQ(take(), "+P+B+D+L+A+R");
+}
+
+TEST_F(QvContentDispatcherTest, AnIgnoreHoldsForContentThatComesLater)
+{
+    m_dispatcher->registerModule(makeModule());
+    Qv::QvSmartPtr<TestListener> const listener(new TestListener);
+    m_dispatcher->registerListener(listener.get());
+    {
+        Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+        extension->setName("E");
+        EXPECT_EQ(m_dispatcher->ignoreExtension(extension.get(), false), 1u);
+        m_dispatcher->addExtension(extension.get());
+        EXPECT_EQ(listener->calls, "+E!E");
+        m_dispatcher->removeExtension(extension.get());
+        EXPECT_EQ(listener->calls, "+E!E?E-E");
+        EXPECT_EQ(take(), "");
+    }
+    // The address may belong to another extension by now.
+    for (int i = 0; i < 10; ++i) {
+        Qv::QvSmartPtr<QvExtension> const other(new QvExtension);
+        EXPECT_EQ(m_dispatcher->getIgnoreCount(other.get()), 0u);
+    }
+}
+
+TEST_F(QvContentDispatcherTest, ContentThatAnIgnoreMadeLeavesTheListAsWell)
+{
+    m_dispatcher->addExtension(m_parent.get());
+    EXPECT_TRUE(m_dispatcher->getAllContentExtensions().empty());
+    m_dispatcher->ignoreExtension(m_parent.get(), false);
+    m_dispatcher->unignoreExtension(m_parent.get());
+    add("L", "");
+    EXPECT_EQ(m_dispatcher->getAllContentExtensions().size(), 1u);
+    m_dispatcher->removeExtension(m_parent.get());
+    EXPECT_TRUE(m_dispatcher->getAllContentExtensions().empty());
+}
+
+TEST_F(QvContentDispatcherTest, AnExtensionIsActiveWhileAModuleManagesIt)
+{
+    m_dispatcher->registerModule(makeModule());
+    m_dispatcher->registerModule(makeModule());
+    Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+    new Active(extension.get(), m_calls);
+    extension->setName("E");
+    m_dispatcher->addExtension(extension.get());
+    EXPECT_EQ(take(), "+E+E(on)");
+    m_dispatcher->removeExtension(extension.get());
+    EXPECT_EQ(take(), "(off)-E-E");
+}
+
+TEST_F(QvContentDispatcherTest, ModulesAndListedExtensionsAreRefused)
+{
+    RecordedLog const log(Qv::eLogError);
+    m_dispatcher->addExtension(nullptr);
+    m_dispatcher->addExtension(makeModule().getExtension());
+    EXPECT_TRUE(m_dispatcher->getAllExtensions().empty());
+    m_dispatcher->addExtension(m_parent.get());
+    m_dispatcher->addExtension(m_b);
+    ASSERT_EQ(log.messages().size(), 1u);
+    EXPECT_EQ(log.messages()[0].text,
+        "QvContentDispatcher::addExtension: Invalid content. Extension 'B' is already in the content.\n");
+}
