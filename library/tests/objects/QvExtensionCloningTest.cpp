@@ -1,6 +1,7 @@
 // Copies and captured states of extensions.
 
 #include "TestContent.h"
+#include "extensions/IApplicationInternal.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "objects/IMobile.h"
 #include "objects/QvContentRegistry.h"
@@ -41,6 +42,24 @@ TEST(QvExtensionCloning, MakesAnIndependentCopy)
 
     Qv::QvSmartPtr<QvExtension> const plain(new QvExtension);
     EXPECT_FALSE(plain->clone()->hasImplementation());
+}
+
+class Internal : public IExtension, public IApplicationInternal
+{
+public:
+    explicit Internal(QvExtension* proxy)
+        : IExtension(proxy, 1)
+    {
+    }
+
+    ~Internal() override = default;
+};
+
+TEST(QvExtensionCloning, LeavesOutWhatTheApplicationMakesItself)
+{
+    Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+    new Internal(extension.get());
+    EXPECT_FALSE(extension->clone());
 }
 
 class MobilePump : public Pump, public IMobile
