@@ -1,0 +1,122 @@
+#include "QvMath/Quaternion.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace QvMath {
+
+namespace {
+
+template <class T>
+bool isDivisor(T s)
+{
+    if (std::abs(s) <= Qv::QV_SMALL_REAL<T>::epsilon) {
+        std::fputs("QuaternionT<T>::attempt to divide by zero.", stdout);
+        return false;
+    }
+    return true;
+}
+
+} // namespace
+
+template <class T>
+QuaternionT<T> QuaternionT<T>::operator/(T const& s) const
+{
+    return isDivisor(s) ? QuaternionT(w() / s, x() / s, y() / s, z() / s) : QuaternionT();
+}
+
+template <class T>
+QuaternionT<T>& QuaternionT<T>::operator/=(T const& s)
+{
+    if (isDivisor(s)) {
+        *this = QuaternionT(w() / s, x() / s, y() / s, z() / s);
+    }
+    return *this;
+}
+
+template <class T>
+void QuaternionT<T>::toAxisAngle(T* axisX, T* axisY, T* axisZ, T* angle) const
+{
+    Vector3T<T> axis(x(), y(), z());
+    T const length = axis.norm();
+    if (length > Qv::QV_SMALL_REAL<T>::epsilon && w() <= 1) {
+        // Rounding can leave w just below -1, where the arc cosine ends.
+        *angle = 2 * std::acos(std::max(w(), T(-1)));
+        axis = Vector3T<T>(x() / length, y() / length, z() / length);
+    } else {
+        *angle = 0;
+        axis = Vector3T<T>(0, 1, 0);
+    }
+    *axisX = axis.x();
+    *axisY = axis.y();
+    *axisZ = axis.z();
+}
+
+template <class T>
+void QuaternionT<T>::fromEulerXYZ(T angleX, T angleY, T angleZ)
+{
+    QuaternionT const aboutX(std::cos(angleX / 2), std::sin(angleX / 2), 0, 0);
+    QuaternionT const aboutY(std::cos(angleY / 2), 0, std::sin(angleY / 2), 0);
+    QuaternionT const aboutZ(std::cos(angleZ / 2), 0, 0, std::sin(angleZ / 2));
+    *this = aboutZ * (aboutY * aboutX);
+}
+
+template <class T>
+void QuaternionT<T>::toEulerXYZ(T* angleX, T* angleY, T* angleZ) const
+{
+    auto const [w, x, y, z] = m_values;
+    *angleZ = std::atan2(2 * (x * y + w * z), x * x - y * y - z * z + w * w);
+    *angleX = std::atan2(2 * (y * z + w * x), z * z - x * x - y * y + w * w);
+    *angleY = std::asin(-2 * (x * z - w * y));
+}
+
+template <class T>
+void QuaternionT<T>::finiteRotation(Vector3T<T> const& omega, T dt)
+{
+    T const speed = omega.norm();
+    // The small term keeps a body at rest from a division by zero.
+    Vector3T<T> const axis = omega / (speed + T(1e-14));
+    QuaternionT step;
+    step.fromAxisAngle(axis, speed * dt);
+    *this = step * *this;
+}
+
+template <class T>
+QuaternionT<T> QuaternionT<T>::slerp(QuaternionT const& q, T t) const
+{
+    T cosine = dot(q);
+    QuaternionT end = q;
+    if (cosine < 0) {
+        cosine = -cosine;
+        end *= T(-1);
+    }
+    if (!(1 - cosine > T(1e-7))) {
+        return *this * (1 - t) + end * t;
+    }
+    T const angle = std::acos(cosine);
+    T const reciprocal = T(1) / std::sin(angle);
+    return *this * (std::sin((1 - t) * angle) * reciprocal) + end * (std::sin(t * angle) * reciprocal);
+}
+
+template <class T>
+void QuaternionT<T>::fromRotation(Vector3T<T> const& from, Vector3T<T> const& to)
+{
+    using Direction = Vector3T<double>;
+    double const cosine = from * to;
+    Direction const start(from.x(), from.y(), from.z());
+    Direction axis = start.cross(Direction(to.x(), to.y(), to.z()));
+    // Parallel directions leave the axis open; rounding can hide that from their dot product.
+    bool const isParallel = axis.isZero() && cosine != 0;
+    if (isParallel || Qv::QV_ARE_EQUAL(cosine, 1.0) || Qv::QV_ARE_EQUAL(cosine, -1.0)) {
+        axis = start.getOrthogonal();
+    }
+    axis.normalize();
+    double const half = 0.5 * std::clamp(cosine, -1.0, 1.0);
+    T const sine = std::sqrt(static_cast<T>(0.5 - half));
+    set(std::sqrt(static_cast<T>(0.5 + half)), T(axis.x()) * sine, T(axis.y()) * sine, T(axis.z()) * sine);
+}
+
+template class QuaternionT<float>;
+template class QuaternionT<double>;
+
+} // namespace QvMath
