@@ -243,7 +243,7 @@ bool ApplicationObject::onExtensionAdded(QvExtension* extension)
 {
     if (implementationAs<ISimulatorModule>(extension)) {
         addModule(extension);
-    } else if (extension->hasImplementation()) {
+    } else {
         addContent(extension);
     }
     if (implementationAs<ISlaveDataListener>(extension)) {
@@ -260,7 +260,7 @@ void ApplicationObject::onExtensionRemoved(QvExtension* extension)
     }
     if (implementationAs<ISimulatorModule>(extension)) {
         removeModule(extension);
-    } else if (extension->hasImplementation()) {
+    } else {
         removeContent(extension);
     }
     if (implementationAs<ISlaveDataListener>(extension)) {

@@ -19,8 +19,10 @@
 #include "monitoring/QvProfiler.h"
 #include "monitoring/QvScopedProfilingSection.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 namespace QvSim {
@@ -453,7 +455,7 @@ void QvApplication::setSimulationFrameRate(double hertz)
         return;
     }
     // Time would stand still or run backwards.
-    hertz = std::max(hertz, kSmallestFrameRate);
+    hertz = std::clamp(hertz, kSmallestFrameRate, std::numeric_limits<double>::max());
     m_context.getData()->m_frameRate = hertz;
     m_rootObject->m_simulationFrameRate = hertz;
     Qv::LogDebug("QvApplication: Frame rate set to %g Hz", hertz);

@@ -1,9 +1,12 @@
 #include "objects/IObject.h"
 
 #include "extensions/QvSmartInterface.h"
+#include "objects/IAcceptSimulatorModule.h"
 #include "objects/QvObject.h"
 
 namespace QvSim {
+
+IAcceptSimulatorModule::~IAcceptSimulatorModule() = default;
 
 IObject::IObject(QvObject* proxy, int version)
     : IExtension(proxy, version)

@@ -1,0 +1,430 @@
+#include "application/QvApplication.h"
+
+#include "QvPlatform/Clock.h"
+#include "QvPlatform/Log.h"
+#include "application/ApplicationObject.h"
+#include "application/ISlaveDataListener.h"
+#include "application/QvSimulatorModule.h"
+#include "events/EventManager.h"
+#include "events/QvErrorHandler.h"
+#include "events/QvRuntimeError.h"
+#include "extensions/IApplicationExtension.h"
+#include "extensions/IApplicationInternal.h"
+#include "extensions/IApplicationListener.h"
+#include "extensions/IApplicationSequence.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "objects/QvObject.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <limits>
+#include <stdexcept>
+#include <string>
+#include <thread>
+#include <vector>
+
+using QvSim::eApplicationMode;
+using QvSim::QvApplication;
+using QvSim::QvExtension;
+using QvSim::QvSmartInterface;
+
+namespace {
+
+class TestModule : public QvSim::ISimulatorModule
+{
+public:
+    explicit TestModule(QvSim::QvSimulatorModule* proxy)
+        : ISimulatorModule(proxy, 0)
+    {
+    }
+
+    void onUpdate(eApplicationMode) override
+    {
+        if (update) {
+            update();
+        }
+    }
+
+    void onApplicationModeChange(eApplicationMode previous, eApplicationMode next) override
+    {
+        if (modeChange) {
+            modeChange(previous, next);
+        }
+    }
+
+    std::function<void()> update;
+    std::function<void(eApplicationMode, eApplicationMode)> modeChange;
+};
+
+struct ErrorListener : QvSim::IApplicationListener
+{
+    void onError(std::string const& text) override { texts.push_back(text); }
+
+    std::vector<std::string> texts;
+};
+
+class ApplicationTest : public testing::Test
+{
+protected:
+    ApplicationTest()
+        : m_formerLevel(Qv::LogGetLevel())
+    {
+        Qv::LogSetLevel(Qv::eLogError);
+        QvSim::QvErrorHandler::sLogToConsole = false;
+        m_application = QvApplication::create();
+        setSyncMode(QvSim::eSynchronizationMode::kSyncOff);
+    }
+
+    ~ApplicationTest() override
+    {
+        m_application = nullptr;
+        QvSim::QvErrorHandler::sLogToConsole = true;
+        Qv::LogSetLevel(m_formerLevel);
+    }
+
+    void setSyncMode(QvSim::eSynchronizationMode mode)
+    {
+        QvSim::EventData data;
+        data << static_cast<int>(mode) << false;
+        m_application->_onSetSyncMode(data);
+    }
+
+    void send(QvSim::EventId event, QvSim::EventData const& data)
+    {
+        m_application->getApplicationContext().getEventManager()->sendEvent(event, data);
+    }
+
+    QvSmartInterface<QvSim::ISimulatorModule> addModule(std::function<void()> update = {})
+    {
+        Qv::QvSmartPtr<QvSim::QvSimulatorModule> const node(new QvSim::QvSimulatorModule(100, 100, 100));
+        m_module = new TestModule(node.get());
+        m_module->update = std::move(update);
+        QvSmartInterface<QvSim::ISimulatorModule> const handle(node);
+        m_application->insertModule(handle);
+        return handle;
+    }
+
+    Qv::eLogLevel m_formerLevel;
+    Qv::QvSmartPtr<QvApplication> m_application;
+    TestModule* m_module = nullptr;
+};
+
+} // namespace
+
+TEST_F(ApplicationTest, StartsWithItsOwnModulesAndNothingElse)
+{
+    EXPECT_EQ(m_application->getModuleCount(), 0u);
+    EXPECT_EQ(m_application->getExtensionCount(), 0u);
+    ASSERT_GE(m_application->getInternals().size(), 2u);
+    EXPECT_EQ(m_application->getInternals()[0]->getName(), "Application Module");
+    EXPECT_EQ(m_application->getInternals()[1]->getName(), "Connection Module");
+    EXPECT_EQ(m_application->getApplicationMode(), eApplicationMode::kSimulating);
+    EXPECT_EQ(m_application->getSimulationFrameRate(), 60.0);
+    EXPECT_TRUE(m_application->isMaster());
+    EXPECT_TRUE(m_application->getApplicationContext().isInApplication());
+    EXPECT_FALSE(m_application->getModule(0));
+    EXPECT_EQ(m_application->getExtension(0), nullptr);
+}
+
+TEST_F(ApplicationTest, AFrameMovesTheTimeUnlessItIsPaused)
+{
+    EXPECT_TRUE(m_application->update());
+    EXPECT_EQ(m_application->getFrame(), 1u);
+    EXPECT_DOUBLE_EQ(m_application->getSimulationTime(), 1.0 / 60.0);
+    EXPECT_EQ(m_application->getApplicationContext().getCycleTime(), 0.0);
+
+    m_application->pause(true);
+    m_application->update(); // pauses at its start
+    EXPECT_TRUE(m_application->isPaused());
+    EXPECT_EQ(m_application->getFrame(), 1u);
+
+    std::vector<bool> paused;
+    m_application->stepOnce();
+    for (int i = 0; i < 3; ++i) {
+        m_application->update();
+        paused.push_back(m_application->isPaused());
+    }
+    EXPECT_EQ(paused, (std::vector<bool>{false, true, true}));
+    EXPECT_EQ(m_application->getFrame(), 2u);
+}
+
+TEST_F(ApplicationTest, AStopEndsTheRun)
+{
+    int frames = 0;
+    addModule([&] {
+        if (++frames == 3) {
+            std::thread([&] { m_application->sendExitApplicationRequest(QvApplication::kExitLocal); }).join();
+        }
+    });
+    EXPECT_EQ(m_application->run(), 0);
+    EXPECT_EQ(frames, 3);
+    EXPECT_FALSE(m_application->update()); // for good
+}
+
+TEST_F(ApplicationTest, OnlyRequestsForThisProcessStopIt)
+{
+    m_application->sendExitApplicationRequest(QvApplication::kExitRemote);
+    EXPECT_TRUE(m_application->update());
+    EXPECT_TRUE(m_application->update());
+    m_application->sendExitApplicationRequest(QvApplication::kExitAll);
+    EXPECT_FALSE(m_application->update());
+}
+
+TEST_F(ApplicationTest, AnExceptionEndsTheFrameButNeitherTheRunNorAStop)
+{
+    struct Breaking : QvSim::ISimulatorModule, QvSim::ISlaveDataListener
+    {
+        explicit Breaking(QvSim::QvSimulatorModule* proxy)
+            : ISimulatorModule(proxy, 0)
+        {
+        }
+
+        void onSlaveData(QvSim::SlaveData&) override { throw std::runtime_error("boom"); }
+    };
+
+    Qv::QvSmartPtr<QvSim::QvSimulatorModule> const node(new QvSim::QvSimulatorModule(100, 100, 100));
+    new Breaking(node.get());
+    m_application->insertModule(QvSmartInterface<QvSim::ISimulatorModule>(node));
+
+    ErrorListener listener;
+    m_application->registerListener(&listener);
+    EXPECT_TRUE(m_application->update());
+    EXPECT_FALSE(m_application->getApplicationContext().isProcessingUpdate());
+    EXPECT_EQ(listener.texts, std::vector<std::string>{"Stopping simulation because of exception: boom\n"});
+    m_application->sendExitApplicationRequest(QvApplication::kExitAll);
+    EXPECT_FALSE(m_application->update());
+    m_application->unregisterListener(&listener);
+}
+
+TEST_F(ApplicationTest, TheFrameRateIsAlwaysOneThatTimeCanMoveWith)
+{
+    struct Case
+    {
+        double requested;
+        double result;
+    };
+
+    for (Case const& test : {Case{30, 30}, Case{0, 0.0001}, Case{std::nan(""), 0.0001}, Case{-5, 0.0001},
+             Case{std::numeric_limits<double>::infinity(), std::numeric_limits<double>::max()}, Case{50, 50}}) {
+        QvSim::EventData data;
+        data << test.requested;
+        send(QvApplication::kRequestChangeFrameRateEvent, data);
+        m_application->update();
+        EXPECT_EQ(m_application->getSimulationFrameRate(), test.result) << test.requested;
+        EXPECT_EQ(m_application->getApplicationContext().getSimulationFrameRate(), test.result) << test.requested;
+    }
+}
+
+TEST_F(ApplicationTest, FramesWaitForTheirTurn)
+{
+    setSyncMode(QvSim::eSynchronizationMode::kSWSync);
+    m_application->setSimulationFrameRate(200);
+    m_application->update();
+    for (int i = 0; i < 5; ++i) {
+        m_application->update();
+        EXPECT_GE(m_application->getApplicationContext().getCycleTime(), 0.0049);
+    }
+    EXPECT_GT(m_application->getApplicationContext().getWaitTime(), 0.0);
+    setSyncMode(QvSim::eSynchronizationMode::kVSync);
+    m_application->update();
+    EXPECT_EQ(m_application->getApplicationContext().getWaitTime(), 0.0);
+}
+
+TEST_F(ApplicationTest, WrongSynchronizationModesOfOthersAreIgnored)
+{
+    QvSim::EventData wrong;
+    wrong << 77 << false;
+    send(QvApplication::kRequestSetSyncModeEvent, wrong);
+    QvSim::EventData fromMaster;
+    fromMaster << 1 << true;
+    send(QvApplication::kRequestSetSyncModeEvent, fromMaster);
+    m_application->update();
+    EXPECT_EQ(m_application->getSyncMode(), QvSim::eSynchronizationMode::kSyncOff);
+}
+
+TEST_F(ApplicationTest, ModulesAndExtensionsHaveTheirOwnDoors)
+{
+    auto const module = addModule();
+    EXPECT_EQ(m_application->getModule(0), module);
+    EXPECT_FALSE(m_application->add(module.getExtension()));
+    EXPECT_FALSE(m_application->remove(module.getExtension()));
+
+    Qv::QvSmartPtr<QvSim::QvObject> const object(new QvSim::QvObject);
+    Qv::QvSmartPtr<QvExtension> const child(new QvExtension);
+    object->setName("same");
+    object->add(child.get());
+    child->setName("same");
+    EXPECT_TRUE(m_application->add(object.get()));
+    EXPECT_FALSE(m_application->remove(child.get()));
+    EXPECT_EQ(m_application->findExtensionsByName("same", false).size(), 1u);
+    auto const found = m_application->findExtensionsByName("same", true);
+    ASSERT_EQ(found.size(), 2u);
+    EXPECT_EQ(found[0], object.get());
+    EXPECT_TRUE(m_application->remove(object.get()));
+
+    m_application->removeModule(module);
+    EXPECT_EQ(m_application->getModuleCount(), 0u);
+    EXPECT_EQ(module->getApplication(), nullptr);
+}
+
+TEST_F(ApplicationTest, NobodyAddsAnInternalModuleByHand)
+{
+    struct Internal : QvSim::IExtension, QvSim::IApplicationInternal
+    {
+        explicit Internal(QvExtension* proxy)
+            : IExtension(proxy, 0)
+        {
+        }
+    };
+
+    Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+    new Internal(extension.get());
+    EXPECT_FALSE(m_application->add(extension.get()));
+}
+
+TEST_F(ApplicationTest, TheCommunicationModelIsFixedByTheFirstModule)
+{
+    m_application->setCommunicationModel(QvSim::eCommunicationModel::kSlave);
+    EXPECT_TRUE(m_application->isSlave());
+    addModule();
+    EXPECT_THROW(m_application->setCommunicationModel(QvSim::eCommunicationModel::kMaster), QvSim::QvRuntimeError);
+    EXPECT_TRUE(m_application->isSlave());
+}
+
+TEST_F(ApplicationTest, AModeChangeWaitsForTheConsentOfAll)
+{
+    struct Sequence : QvSim::IExtension, QvSim::IApplicationSequence
+    {
+        explicit Sequence(QvExtension* proxy)
+            : IExtension(proxy, 0)
+            , IApplicationSequence(proxy)
+        {
+        }
+
+        void doPreApplicationModeChangeAction(eApplicationMode, eApplicationMode) override { calls += 'p'; }
+
+        bool canApplicationModeChange(eApplicationMode, eApplicationMode) override
+        {
+            calls += 'c';
+            return ++asked > refusals;
+        }
+
+        std::string calls;
+        int asked = 0;
+        int refusals = 0;
+    };
+
+    Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+    auto& sequence = *new Sequence(extension.get());
+    m_application->add(extension.get());
+
+    auto const framesUntil = [&](eApplicationMode mode) {
+        EXPECT_TRUE(m_application->setApplicationMode(mode));
+        int frames = 0;
+        while (m_application->getApplicationMode() != mode && frames < 20) {
+            m_application->update();
+            ++frames;
+        }
+        return frames;
+    };
+    EXPECT_EQ(framesUntil(eApplicationMode::kEditing), 5);
+    EXPECT_EQ(sequence.calls, "pc");
+    EXPECT_EQ(m_application->getApplicationContext().getApplicationMode(), eApplicationMode::kEditing);
+    sequence.asked = 0;
+    sequence.refusals = 3;
+    EXPECT_EQ(framesUntil(eApplicationMode::kPlayback), 8);
+    EXPECT_FALSE(m_application->setApplicationMode(static_cast<eApplicationMode>(3)));
+}
+
+TEST_F(ApplicationTest, AModuleMayLeaveDuringAModeChange)
+{
+    std::string calls;
+    auto const first = addModule();
+    TestModule* const firstModule = m_module;
+    auto const second = addModule();
+    m_module->modeChange = [&](auto, auto) { calls += "second"; };
+    firstModule->modeChange = [&](eApplicationMode previous, eApplicationMode next) {
+        calls += std::to_string(static_cast<int>(previous)) + std::to_string(static_cast<int>(next));
+        m_application->removeModule(second);
+        throw std::runtime_error("boom");
+    };
+    ErrorListener listener;
+    m_application->registerListener(&listener);
+    m_application->_setApplicationMode(eApplicationMode::kEditing);
+    m_application->_setApplicationMode(eApplicationMode::kEditing);
+    EXPECT_EQ(calls, "01");
+    EXPECT_EQ(listener.texts.size(), 1u);
+    m_application->unregisterListener(&listener);
+}
+
+TEST_F(ApplicationTest, AListenerThatFailsOnEveryReportIsToldOnceMore)
+{
+    struct Failing : QvSim::IApplicationListener
+    {
+        void onError(std::string const&) override
+        {
+            ++calls;
+            throw std::runtime_error("boom");
+        }
+
+        int calls = 0;
+    } listener;
+
+    m_application->registerListener(&listener);
+    m_application->registerListener(&listener);
+    EXPECT_THROW(Qv::LogError("broken"), QvSim::QvRuntimeError);
+    EXPECT_EQ(listener.calls, 2);
+    m_application->unregisterListener(&listener);
+}
+
+TEST_F(ApplicationTest, ApplicationExtensionsHearOfEachFrame)
+{
+    struct Guest : QvSim::IExtension, QvSim::IApplicationExtension
+    {
+        explicit Guest(QvExtension* proxy)
+            : IExtension(proxy, 0)
+        {
+        }
+
+        void onAddToApplication(QvApplication*) override { calls += '+'; }
+
+        void onRemoveFromApplication(QvApplication*) override { calls += '-'; }
+
+        void onPreUpdate() override { calls += '('; }
+
+        void onPostUpdate() override { calls += ')'; }
+
+        std::string calls;
+    };
+
+    Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+    auto& guest = *new Guest(extension.get());
+    m_application->add(extension.get());
+    EXPECT_TRUE(extension->isActive());
+    m_application->update();
+    m_application->remove(extension.get());
+    m_application->update();
+    EXPECT_EQ(guest.calls, "+()-");
+}
+
+TEST_F(ApplicationTest, ItMayBeMadeAgain)
+{
+    auto const context = m_application->getApplicationContext();
+    addModule();
+    m_application = nullptr;
+    EXPECT_FALSE(context.isInApplication());
+    EXPECT_EQ(context.getProfiler(), nullptr);
+    m_application = QvApplication::create();
+    EXPECT_TRUE(m_application->update());
+}
+
+TEST_F(ApplicationTest, ASecondOneIsRefusedAndLeavesTheFirstWhole)
+{
+    Qv::LogSetLevel(Qv::eLogOff);
+    EXPECT_THROW(QvApplication::create(), QvSim::QvRuntimeError);
+    Qv::LogSetLevel(Qv::eLogError);
+    EXPECT_TRUE(m_application->update());
+    EXPECT_THROW(Qv::LogError("still hooked"), QvSim::QvRuntimeError);
+}
