@@ -199,7 +199,7 @@ private:
     template <class Notify>
     void notifyListeners(Notify notify);
     bool isRegistered(Listener const* listener) const;
-    Qv::QvSmartPtr<QvObject> makeSibling(char const* purpose) const;
+    Qv::QvSmartPtr<QvObject> makeSibling(char const* errorFormat) const;
     void removeOutdatedChildren(std::unordered_map<std::string, QvExtension*> const& counterparts);
 
     Children m_children;

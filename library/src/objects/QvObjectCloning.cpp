@@ -58,7 +58,7 @@ Qv::QvSmartPtr<QvExtension> QvObject::_clone(QvContentID const& id, QvObject* ow
     if (implementationAs<IApplicationInternal>(this) || (filter && !filter(this))) {
         return {};
     }
-    auto const copy = makeSibling("clone");
+    auto const copy = makeSibling("Trying to clone a QvObject to a QvExtension created by factory key: %s.\n");
     if (!copy) {
         return {};
     }
@@ -90,8 +90,9 @@ Qv::QvSmartPtr<QvExtension> QvObject::_clone(QvContentID const& id, QvObject* ow
     return copy;
 }
 
-/// A new object of the same type, which no registry knows yet.
-Qv::QvSmartPtr<QvObject> QvObject::makeSibling(char const* purpose) const
+/// A new object of the same type, which the registry does not know yet. The error is that of a type that makes
+/// something else; it names the key.
+Qv::QvSmartPtr<QvObject> QvObject::makeSibling(char const* errorFormat) const
 {
     Qv::QvSmartPtr<QvExtension> made;
     if (!getCreationKey().uuid.isNull()) {
@@ -102,8 +103,7 @@ Qv::QvSmartPtr<QvObject> QvObject::makeSibling(char const* purpose) const
     }
     QvContentRegistry::unregisterExtension(made.get());
     if (!made->toObject()) {
-        Qv::LogError("Trying to %s a QvObject to a QvExtension created by factory key: %s.\n", purpose,
-            getCreationKey().toString().c_str());
+        Qv::LogError(errorFormat, getCreationKey().toString().c_str());
     }
     return made->toObject();
 }

@@ -369,7 +369,8 @@ Qv::QvSmartPtr<QvObject> QvObject::instantiate(QvContentID const& id) const
     if (QvContentRegistry::isRegistered(id)) {
         Qv::LogError("QvObject: Trying to instantiate '%s' with an id already used.\n", getName().c_str());
     }
-    auto const instance = makeSibling("instantiate");
+    auto const instance =
+        makeSibling("Trying to instantiate a QvObject to a QvExtension created by factory key: %s.\n");
     if (instance) {
         _copyTo(instance.get(), true);
         instance->_setContentID(id);

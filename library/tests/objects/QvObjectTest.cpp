@@ -2,6 +2,7 @@
 
 #include "RecordedLog.h"
 #include "application/ApplicationContextData.h"
+#include "application/ExecuteLaterManager.h"
 #include "extensions/ISimulatorModule.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/QvSmartInterface.h"
@@ -15,6 +16,7 @@
 
 #include <functional>
 #include <stdexcept>
+#include <thread>
 
 namespace {
 
@@ -356,6 +358,39 @@ TEST(QvObject, SharesItsApplicationWithItsSubtree)
     root->remove(inner);
     EXPECT_FALSE(leaf->getApplicationContext().isInApplication());
     EXPECT_FALSE(inner->getApplicationContext().isInApplication());
+}
+
+/// Changes that come while the modules are updated wait for the simulation thread.
+TEST(QvObject, LeavesChangesToTheSimulationThreadWhileItIsBusy)
+{
+    auto const manager = ExecuteLaterManager::create();
+    auto const data = std::make_shared<ApplicationContextData>();
+    data->m_inApplication = true;
+    data->m_executeLaterManager = manager.get();
+    auto root = make<QvObject>("root");
+    auto const kept = make("kept");
+    root->getFieldsContainer()->_setApplicationContext(ApplicationContext(data));
+    root->add(kept);
+    manager->executeFunctionsInPreModuleSequence();
+
+    data->m_processingUpdate = true;
+    EXPECT_TRUE(root->add(make("added")));
+    root->remove(kept);
+    EXPECT_THAT(childrenOf(*root), ElementsAre("kept"));
+    manager->executeFunctionsInPreModuleSequence();
+    EXPECT_THAT(childrenOf(*root), ElementsAre("added"));
+
+    data->m_processingUpdate = false;
+    std::thread([&] { root->add(make("from elsewhere")); }).join();
+    EXPECT_EQ(root->getExtensionCount(), 1u);
+    manager->executeFunctionsInPreModuleSequence();
+    EXPECT_EQ(root->getExtensionCount(), 2u);
+
+    data->m_processingUpdate = true;
+    EXPECT_TRUE(root->add(kept));
+    root = nullptr;
+    manager->executeFunctionsInPreModuleSequence();
+    EXPECT_FALSE(kept->getOwner());
 }
 
 } // namespace
