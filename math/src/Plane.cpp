@@ -1,0 +1,88 @@
+#include "QvMath/Plane.h"
+
+#include <limits>
+
+namespace QvMath {
+
+template <class T>
+PlaneT<T>::PlaneT(Vector3T<T> const& p0, Vector3T<T> const& p1, Vector3T<T> const& p2)
+{
+    Vector3T<T> normal = (p1 - p0).cross(p2 - p1);
+    T const length = normal.norm();
+    if (length > 1e-6)
+        normal.set(normal.x() / length, normal.y() / length, normal.z() / length);
+    else
+        normal.set(0, 0, 0);
+    _set(normal, p1);
+}
+
+template <class T>
+void PlaneT<T>::set(T a, T b, T c, T d)
+{
+    mA = a;
+    mB = b;
+    mC = c;
+    mD = d;
+    calculateUpperLowerBBCorners();
+}
+
+template <class T>
+void PlaneT<T>::set(Vector4T<T> const& coefficients)
+{
+    set(coefficients.x(), coefficients.y(), coefficients.z(), coefficients.w());
+}
+
+template <class T>
+void PlaneT<T>::_set(Vector3T<T> const& normal, Vector3T<T> const& point)
+{
+    set(normal.x(), normal.y(), normal.z(), -(normal * point));
+}
+
+template <class T>
+int PlaneT<T>::intersectBoundingSphere(Vector3T<T> const& center, T radius) const
+{
+    T const centerDistance = distance(center);
+    if (centerDistance > radius)
+        return 1;
+    return centerDistance < -radius ? -1 : 0;
+}
+
+template <class T>
+int PlaneT<T>::intersect(BoundingBoxT<T> const& box) const
+{
+    if (distance(box.corner(mLowerCorner)) > 0)
+        return 1;
+    return distance(box.corner(mUpperCorner)) < 0 ? -1 : 0;
+}
+
+template <class T>
+void PlaneT<T>::makeUnitLength()
+{
+    T const length = getNormal().norm();
+    mA /= length;
+    mB /= length;
+    mC /= length;
+    mD /= length;
+}
+
+template <class T>
+unsigned PlaneT<T>::calculateUpperLowerBBCorners()
+{
+    // Not "at least epsilon": what is not a number counts as positive.
+    auto const isPositive = [](T value) { return !(value < std::numeric_limits<T>::epsilon()); };
+    mUpperCorner = (isPositive(mA) ? 1 : 0) | (isPositive(mB) ? 2 : 0) | (isPositive(mC) ? 4 : 0);
+    mLowerCorner = 7 - mUpperCorner;
+    return mLowerCorner;
+}
+
+template <class T>
+void PlaneT<T>::transformProvidingInverse(Matrix44T<T> const& matrix)
+{
+    set(Matrix44T<T>::multiplyWithVector(matrix, getAsVector4()));
+    makeUnitLength();
+}
+
+template class PlaneT<float>;
+template class PlaneT<double>;
+
+} // namespace QvMath

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "QvMath/Vector3.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+/// Whether two points agree in every coordinate within a tolerance.
+template <class T>
+testing::AssertionResult isNear(
+    QvMath::Vector3T<T> const& actual, QvMath::Vector3T<T> const& expected, double tolerance)
+{
+    for (unsigned long i = 0; i < 3; ++i) {
+        if (!(std::abs(static_cast<double>(actual[i]) - static_cast<double>(expected[i])) <= tolerance))
+            return testing::AssertionFailure()
+                   << "(" << actual.x() << " " << actual.y() << " " << actual.z() << ") instead of (" << expected.x()
+                   << " " << expected.y() << " " << expected.z() << ")";
+    }
+    return testing::AssertionSuccess();
+}
+
+/// What results of the two precisions may differ from exact values near 1.
+template <class T>
+inline constexpr double kTolerance = sizeof(T) == sizeof(float) ? 2e-6 : 1e-14;
