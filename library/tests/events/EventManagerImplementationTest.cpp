@@ -54,6 +54,9 @@ protected:
 
 } // namespace
 
+// The compiler inlines one of the pair and wonders about the other.
+#pragma GCC diagnostic ignored "-Wmismatched-new-delete"
+
 void* operator new(std::size_t size)
 {
     ++sAllocations;

@@ -1,0 +1,113 @@
+#include "application/AnimationModule.h"
+
+#include "Qv/QvConnection.h"
+#include "QvData/Field.h"
+#include "application/QvApplication.h"
+#include "extensions/QvExtensionSorter.h"
+
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+#include <string>
+
+using QvSim::eApplicationMode;
+
+namespace {
+
+class Animated : public QvSim::IExtension, public QvSim::IAnimation
+{
+public:
+    Animated(QvSim::QvExtension* proxy, std::string& calls)
+        : IExtension(proxy, 0)
+        , IAnimation(proxy)
+        , m_calls(calls)
+    {
+    }
+
+    void animateOnPreUpdate() override
+    {
+        m_calls += getName();
+        if (throws) {
+            throw std::runtime_error("boom");
+        }
+    }
+
+    void animateOnPostUpdate() override { m_calls += getName() + "'"; }
+
+    bool throws = false;
+
+private:
+    std::string& m_calls;
+};
+
+class AnimationModuleTest : public testing::Test
+{
+protected:
+    AnimationModuleTest()
+        : m_formerLevel(Qv::LogGetLevel())
+    {
+        Qv::LogSetLevel(Qv::eLogError);
+        m_application = QvSim::QvApplication::create();
+        m_application->getApplicationContext().getData()->m_syncMode = QvSim::eSynchronizationMode::kSyncOff;
+        for (auto* const extension : {&m_a, &m_b}) {
+            *extension = new QvSim::QvExtension;
+        }
+        m_animatedA = new Animated(m_a.get(), m_calls);
+        new Animated(m_b.get(), m_calls);
+        m_a->setName("A");
+        m_b->setName("B");
+    }
+
+    ~AnimationModuleTest() override
+    {
+        m_application = nullptr;
+        Qv::LogSetLevel(m_formerLevel);
+    }
+
+    std::string frame()
+    {
+        m_calls.clear();
+        m_application->update();
+        return m_calls;
+    }
+
+    Qv::eLogLevel m_formerLevel;
+    std::string m_calls;
+    Qv::QvSmartPtr<QvSim::QvApplication> m_application;
+    Qv::QvSmartPtr<QvSim::QvExtension> m_a;
+    Qv::QvSmartPtr<QvSim::QvExtension> m_b;
+    Animated* m_animatedA = nullptr;
+};
+
+} // namespace
+
+TEST_F(AnimationModuleTest, WhatDrivesOthersIsAnimatedFirst)
+{
+    m_application->add(m_a.get());
+    m_application->add(m_b.get());
+    EXPECT_EQ(frame(), "ABA'B'");
+    QvData::Field<int> output("out", 1, m_b->getOutputContainer());
+    QvData::Field<int> input("in", 0, m_a->getInputContainer());
+    Qv::QvConnection const connection(&output, &input, false);
+    QvSim::QvExtensionSorter::instance().build();
+    EXPECT_EQ(frame(), "BAB'A'");
+
+    m_animatedA->throws = true;
+    EXPECT_EQ(frame(), "BAB'A'");
+    m_application->remove(m_b.get());
+    EXPECT_EQ(frame(), "AA'");
+}
+
+TEST_F(AnimationModuleTest, RestsInPlaybackModeAndOnSlaves)
+{
+    m_application->add(m_a.get());
+    m_application->_setApplicationMode(eApplicationMode::kPlayback);
+    EXPECT_EQ(frame(), "");
+    m_application->_setApplicationMode(eApplicationMode::kEditing);
+    EXPECT_EQ(frame(), "AA'");
+    m_application->setCommunicationModel(QvSim::eCommunicationModel::kSlave);
+    EXPECT_EQ(frame(), "");
+    m_application->add(m_b.get());
+    m_application->setCommunicationModel(QvSim::eCommunicationModel::kMaster);
+    EXPECT_EQ(frame(), "AA'");
+}
