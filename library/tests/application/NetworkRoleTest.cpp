@@ -6,6 +6,7 @@
 #include "distribution/QvExternalTimeSync.h"
 #include "distribution/QvSharedKinematic.h"
 #include "distribution/SlaveData.h"
+#include "events/EventManager.h"
 #include "events/QvErrorHandler.h"
 
 #include <gtest/gtest.h>
