@@ -56,6 +56,14 @@ TEST(FieldConversionsTest, Texts)
     EXPECT_EQ(FieldBase::getInvalidField().toString(), "");
 }
 
+TEST(FieldConversionsTest, TextsOfTransformsAndQuaternions)
+{
+    const double values[] = {0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1, 0, 5, 6, 7, 1};
+    EXPECT_EQ(
+        Value<Qv::QvTransform>(QvMath::Matrix44T<double>(values)).toString(), "[[5 6 7][-0 0 1.5707963267948966]]");
+    EXPECT_EQ(textOf(QvMath::QuaternionT<double>()), "[[0 1 0] 0]");
+}
+
 TEST(FieldConversionsTest, ExtensionsAndProxies)
 {
     const Qv::QvSmartPtr<QvSim::QvExtension> extension(new QvSim::QvExtension);

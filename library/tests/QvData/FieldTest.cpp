@@ -139,7 +139,7 @@ struct Sample<QvMath::Matrix44T<double>>
     static QvMath::Matrix44T<double> other()
     {
         auto matrix = QvMath::Matrix44T<double>::kIdentity;
-        matrix[15] = 2;
+        matrix(3, 3) = 2;
         return matrix;
     }
 };

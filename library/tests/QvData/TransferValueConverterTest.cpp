@@ -44,6 +44,14 @@ Sink converted(Source const& source, Sink const& before = ValueTraits<Sink>::def
     return to.getValue();
 }
 
+Matrix countingMatrix()
+{
+    double elements[16];
+    for (int i = 0; i < 16; ++i)
+        elements[i] = i;
+    return Matrix(elements);
+}
+
 TEST(TransferValueConverterTest, NumbersKeepTheLowBitsThatFit)
 {
     EXPECT_EQ((converted<int>(2.9)), 2);
@@ -115,11 +123,39 @@ TEST(TransferValueConverterTest, VectorsColoursAndTransforms)
     EXPECT_EQ((converted<Vector4>(Qv::QvColor(0.5f, 0.25f, 0, 0.125f))), Vector4(0.5, 0.25, 0, 0.125));
     EXPECT_EQ((converted<Vector3>(Qv::QvColor(0.5f, 0.25f, 0, 0.125f))), Vector3(0.5, 0.25, 0));
 
-    Matrix matrix;
-    for (int i = 0; i < 16; ++i)
-        matrix[i] = i;
+    const Matrix matrix = countingMatrix();
     const auto transform = converted<Qv::QvTransform>(matrix);
     EXPECT_EQ((converted<Matrix>(transform)), matrix);
+}
+
+TEST(TransferValueConverterTest, DimensionNamesThePartOfAMatrix)
+{
+    using namespace QvMath::Transformation;
+    const Matrix before = translateToT<double>(
+        scaleToT<double>(rotateToT<double>(Matrix::kIdentity, Vector3(0.1, 0.2, 0.3)), Vector3(2, 3, 4)),
+        Vector3(7, 8, 9));
+
+    Value<Vector3> vector(Vector3(1, 2, 3));
+    Value<Matrix> matrix(before);
+    EXPECT_FALSE(CanConvert(vector, matrix));
+    EXPECT_FALSE(CanConvert(matrix, vector));
+    EXPECT_FALSE(TransferValueConverter(vector, matrix));
+    EXPECT_EQ(matrix.getValue(), before);
+    EXPECT_TRUE(CanConvert(vector, Types::kMatrix44Type));
+
+    vector.setPhysicalDimension(Dimension::kLength);
+    EXPECT_TRUE(CanConvert(vector, matrix));
+    EXPECT_TRUE(TransferValueConverter(vector, matrix));
+    EXPECT_EQ(matrix.getValue(), translateToT<double>(before, Vector3(1, 2, 3)));
+
+    vector.setPhysicalDimension(Dimension::kScale);
+    EXPECT_TRUE(TransferValueConverter(matrix, vector));
+    for (int i = 0; i < 3; ++i)
+        EXPECT_NEAR(vector.getValue()[i], i + 2, 1e-12);
+    vector.setPhysicalDimension(Dimension::kAngle);
+    EXPECT_TRUE(TransferValueConverter(matrix, vector));
+    for (int i = 0; i < 3; ++i)
+        EXPECT_NEAR(vector.getValue()[i], (i + 1) / 10.0, 1e-12);
 }
 
 TEST(TransferValueConverterTest, SinkSetsTheValueByItsOwnRule)
@@ -163,9 +199,7 @@ TEST(TransferValueConverterTest, ArraysOfNumbersAndVectors)
     EXPECT_EQ(doubles.size(), 3u);
 
     Value<Qv::QvTransform> transform, copy;
-    Matrix matrix;
-    for (int i = 0; i < 16; ++i)
-        matrix[i] = i;
+    const Matrix matrix = countingMatrix();
     transform.setValue(Qv::QvTransform(matrix));
     FieldArray<Field<int>> ints(id, nullptr);
     EXPECT_FALSE(TransferValueConverter(transform, unsigneds));
