@@ -5,6 +5,7 @@
 #include "QvData/DelegateConnection.h"
 #include "QvPlatform/Mutex.h"
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <string>
@@ -88,7 +89,7 @@ private:
     Qv::QvArray<Qv::QvSmartPtr<Record>> m_callbacks;
     mutable QvPlatform::Mutex m_mutex;
     mutable std::vector<Qv::QvWeakPtr<Record>> m_snapshot;
-    mutable bool m_dirty = false;
+    mutable std::atomic<bool> m_dirty = false;
     mutable std::uint32_t m_callDepth = 0;
     std::function<void()> m_onEmpty;
 };

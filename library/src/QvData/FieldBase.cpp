@@ -421,7 +421,9 @@ void FieldBase::_notifyPropertyChangedToChildren(FieldBase const& source) const
 
 void FieldBase::registerListener(FieldListener* listener)
 {
-    addOnce(m_listeners, listener);
+    if (isValid()) {
+        addOnce(m_listeners, listener);
+    }
 }
 
 void FieldBase::unregisterListener(FieldListener* listener)

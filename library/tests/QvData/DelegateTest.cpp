@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <memory>
 #include <stdexcept>
 #include <string>
+#include <thread>
 #include <vector>
 
 using QvData::DelegateConnection;
@@ -115,6 +117,28 @@ TEST_F(DelegateTest, AnExceptionReachesTheCallerAndLeavesTheDelegateUsable)
     EXPECT_THROW(call(), std::runtime_error);
     thrower.destroy();
     EXPECT_EQ(call(), "a");
+}
+
+TEST_F(DelegateTest, ObserversComeAndGoOnAnotherThreadDuringCalls)
+{
+    std::atomic<int> heard = 0;
+    std::atomic<bool> done = false;
+    std::thread registrar([&] {
+        for (int i = 0; i < 2000; ++i) {
+            DelegateConnection const first = m_delegate.add(Observer([&](std::string const&) { ++heard; }));
+            DelegateConnection const second = m_delegate.add(Observer([&](std::string const&) { ++heard; }));
+            first.destroy();
+            second.destroy();
+        }
+        done = true;
+    });
+    while (!done) {
+        m_delegate("");
+    }
+    registrar.join();
+    heard = 0;
+    m_delegate("");
+    EXPECT_EQ(heard, 0);
 }
 
 TEST(DelegateConnectionTest, OutlivesItsDelegate)
