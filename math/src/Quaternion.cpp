@@ -67,7 +67,7 @@ void QuaternionT<T>::toEulerXYZ(T* angleX, T* angleY, T* angleZ) const
     auto const [w, x, y, z] = m_values;
     *angleZ = std::atan2(2 * (x * y + w * z), x * x - y * y - z * z + w * w);
     *angleX = std::atan2(2 * (y * z + w * x), z * z - x * x - y * y + w * w);
-    *angleY = std::asin(-2 * (x * z - w * y));
+    *angleY = arcSine(-2 * (x * z - w * y));
 }
 
 template <class T>

@@ -39,7 +39,7 @@ void scaleAxes(Matrix44T<T>& matrix, Vector3T<T> const& scale)
 template <class T>
 Vector3T<T> anglesOf(Matrix44T<T> const& rotation)
 {
-    return {std::atan2(-rotation(1, 2), rotation(2, 2)), std::asin(rotation(0, 2)),
+    return {std::atan2(-rotation(1, 2), rotation(2, 2)), arcSine(rotation(0, 2)),
         std::atan2(-rotation(0, 1), rotation(0, 0))};
 }
 
