@@ -42,11 +42,18 @@ public:
     QvData::FieldBase* getSource() const;
     QvData::FieldBase* getSink() const;
 
+    QvSim::QvExtension* getSourceExtension() const { return m_sourceExtension.getValue(); }
+
+    QvSim::QvExtension* getSinkExtension() const { return m_sinkExtension.getValue(); }
+
+    bool isFeedback() const { return m_feedback.getValue(); }
+
     /// Finds the ends again after a load, also where newer versions of the extensions have replaced the fields. False
     /// when neither end can exist any more.
     bool restoreConnection();
 
-    /// With `transfer` false a live connection goes on without moving its value first.
+    /// Switches the connection on; with `transfer` false a live connection goes on without moving its value first. A
+    /// record without a live connection is switched to what `transfer` says.
     void enable(bool transfer);
     void disable();
     /// Connected, or only kept from it by "Enabled".
@@ -78,26 +85,31 @@ private:
         QvData::Field<QvSim::QvExtension*>& extension;
         QvData::Field<std::string>& path;
         QvData::Reference<QvData::FieldBase> field;
+        /// Follows the name and the place of the field.
         QvData::DelegateConnection fieldObserver;
+        /// Waits for a field that is missing.
         QvData::DelegateConnection extensionObserver;
     };
 
     bool _validateConnection();
     bool _extensionsValid() const;
+    void connectEnds(QvData::FieldBase* source, QvData::FieldBase* sink);
+    void followOwner();
     void _setError();
     void _onErrorChanged(int id);
     void _removeErrorFromOwner();
     void _onUpdateConnectionData(QvData::FieldBase const& changed);
     void _onUpdateConnectionProperty();
-    void _onSourceInvalidated();
-    void _onSinkInvalidated();
     void _onUpdateExtension(QvData::FieldBase const& changed);
-    QvData::FieldBase* resolve(End& end) const;
+    void onFieldPropertyChanged(End& end);
+
+    static QvData::FieldBase* resolve(End& end);
+    void refresh(End& end);
     void setEnd(End& end, QvData::FieldBase* field);
     void observeField(End& end);
-    void onFieldPropertyChanged(End& end);
     void watchExtension(End& end);
 
+    /// Lives among the hidden metadata of the record.
     QvData::Field<int>* m_error;
     Qv::QvPointer<Qv::QvConnectionBase> m_connection;
     mutable End m_source;

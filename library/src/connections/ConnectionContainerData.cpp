@@ -1,0 +1,74 @@
+#include "connections/ConnectionContainerData.h"
+
+#include "QvData/FieldArray.inl"
+#include "connections/ConnectionContainerExtension.h"
+
+template class QvData::FieldArray<QvContent::ConnectionData>;
+template class QvData::FieldArray<QvContent::ConnectionContainerData>;
+
+namespace QvContent {
+
+namespace {
+
+enum eError : int
+{
+    kSourceIsNoOutput = 0x20002,
+    kSinkTakesNoInput = 0x20003,
+    kSourceFieldNotFound = 0x20004,
+    kSinkFieldNotFound = 0x20005,
+    kNeitherFieldFound = 0x20006
+};
+
+} // namespace
+
+ConnectionContainerData::ConnectionContainerData(Qv::QvID const& id, QvData::Container* parent)
+    : ConnectionData(id, parent)
+{
+}
+
+ConnectionContainerData::~ConnectionContainerData()
+{
+    _removeError();
+}
+
+bool ConnectionContainerData::_canCreateConnection(QvData::FieldBase* source, QvData::FieldBase* sink) const
+{
+    return ConnectionContainerExtension::canConnect(source->getFieldType(), sink->getFieldType());
+}
+
+int ConnectionContainerData::_getErrorId() const
+{
+    QvData::FieldBase const* const source = getSource();
+    QvData::FieldBase const* const sink = getSink();
+    if (!source) {
+        return sink ? kSourceFieldNotFound : kNeitherFieldFound;
+    }
+    if (!sink) {
+        return kSinkFieldNotFound;
+    }
+    if (!ConnectionContainerExtension::canBeSource(source->getFieldType())) {
+        return kSourceIsNoOutput;
+    }
+    return ConnectionContainerExtension::canBeSink(sink->getFieldType()) ? ConnectionData::_getErrorId()
+                                                                         : kSinkTakesNoInput;
+}
+
+std::string ConnectionContainerData::_getErrorString(int id) const
+{
+    switch (id) {
+    case kSourceIsNoOutput:
+        return "Invalid Connection: source is not an output";
+    case kSinkTakesNoInput:
+        return "Invalid Connection: sink is not an input or parameter";
+    case kSourceFieldNotFound:
+        return "Invalid Connection: Source field not found";
+    case kSinkFieldNotFound:
+        return "Invalid Connection: Sink field not found";
+    case kNeitherFieldFound:
+        return "Invalid Connection: Source and sink fields not found";
+    default:
+        return ConnectionData::_getErrorString(id);
+    }
+}
+
+} // namespace QvContent

@@ -1,0 +1,173 @@
+#include "connections/ConnectionContainerExtension.h"
+
+#include "Qv/QvConnection.h"
+#include "QvPlatform/Log.h"
+#include "application/ApplicationContext.h"
+#include "connections/ConnectionHierarchyValidator.h"
+#include "extensions/QvExtension.h"
+#include "extensions/QvWeakInterface.h"
+#include "objects/QvObject.h"
+
+namespace QvContent {
+
+QvSim::QvFactoryKey const ConnectionContainerExtension::kFactoryKey{
+    QvSim::QvUuid("9D11BBF0-6C2D-4028-B9A5-E02D28AAA907"), "Content", "Connections", "QvFoundationPlugin"};
+
+namespace {
+
+constexpr int kInterfaceVersion = 620150820;
+
+/// Records of older versions have no "Enabled" field.
+constexpr int kFirstVersionWithEnabled = 620150820;
+
+bool canHaveSize(QvData::FieldArrayBase& array, std::size_t size)
+{
+    unsigned int minimum = 0;
+    unsigned int maximum = 0;
+    return !array.getSizeField().getValidRange(minimum, maximum) || (size >= minimum && size <= maximum);
+}
+
+} // namespace
+
+ConnectionContainerExtension::ConnectionContainerExtension(QvSim::QvExtension* proxy)
+    : IExtension(proxy, kInterfaceVersion)
+    , m_connections("Connections", proxy->getParameterContainer())
+{
+}
+
+ConnectionContainerExtension::~ConnectionContainerExtension()
+{
+    m_validator = nullptr;
+}
+
+void ConnectionContainerExtension::onActive()
+{
+    _refreshConnections();
+}
+
+void ConnectionContainerExtension::onInactive()
+{
+    QvSim::QvWeakInterface<ConnectionContainerExtension> const self(getProxy());
+    getApplicationContext().executeLater([self] {
+        if (self) {
+            self->_refreshConnections();
+        }
+    });
+}
+
+void ConnectionContainerExtension::onAddToOwner(QvSim::QvObject* owner)
+{
+    m_validator = new ConnectionHierarchyValidator(owner, &m_connections);
+    _refreshConnections();
+}
+
+void ConnectionContainerExtension::onRemoveFromOwner(QvSim::QvObject*)
+{
+    for (ConnectionContainerData* const record : m_connections.items()) {
+        record->_destroy();
+    }
+    m_validator = nullptr;
+}
+
+void ConnectionContainerExtension::onSynchronized(QvSim::IExtension const&)
+{
+    _refreshConnections();
+}
+
+void ConnectionContainerExtension::_refreshConnections()
+{
+    for (std::size_t i = 0; i < m_connections.size(); ++i) {
+        m_connections[i]._onUpdateConnection();
+    }
+}
+
+void ConnectionContainerExtension::onLoading(QvData::Container& data, int version)
+{
+    if (m_connections.size() > 0) {
+        m_connections.clear();
+    }
+    data.removeField("Errors");
+
+    auto const* const stored = dynamic_cast<QvData::FieldArrayBase const*>(&data["Parameters"]["Connections"]);
+    if (!stored || !canHaveSize(m_connections, stored->size())) {
+        return;
+    }
+    m_connections.resize(stored->size());
+    if (stored->empty() || (version < kFirstVersionWithEnabled && !stored->at(0)["Enabled"].isValid())) {
+        return;
+    }
+    // Nothing connects before its stored values are in.
+    for (ConnectionContainerData* const record : m_connections.items()) {
+        record->enable(false);
+    }
+}
+
+void ConnectionContainerExtension::onLoaded(std::istream&, int)
+{
+    for (std::size_t i = 0; i < m_connections.size();) {
+        if (m_connections[i].restoreConnection()) {
+            ++i;
+        } else {
+            m_connections.remove(i);
+        }
+    }
+}
+
+std::uint32_t ConnectionContainerExtension::create(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback)
+{
+    auto const count = static_cast<std::uint32_t>(m_connections.size());
+    for (std::uint32_t i = 0; source && sink && i < count; ++i) {
+        ConnectionContainerData const& record = m_connections[i];
+        if (record.getSource() == source && record.getSink() == sink) {
+            if (record.isFeedback() != feedback) {
+                Qv::LogDebug(
+                    "ConnectionContainerExtension::create: connection between %s and %s already exits, but the "
+                    "feedback flag is different.\n",
+                    source->getID().str(), sink->getID().str());
+            }
+            return i;
+        }
+    }
+    if (!Qv::QvConnection::areFieldsCompatible(source, sink)) {
+        return kInvalidIndex;
+    }
+    m_connections.add().set(source, sink, feedback);
+    return count;
+}
+
+bool ConnectionContainerExtension::destroy(std::size_t index)
+{
+    if (index >= m_connections.size()) {
+        return false;
+    }
+    m_connections[index]._destroy();
+    m_connections.remove(index);
+    return true;
+}
+
+bool ConnectionContainerExtension::canBeSource(QvData::Types::FieldTypeEnum const& type)
+{
+    return type == QvData::Types::kOutput;
+}
+
+bool ConnectionContainerExtension::canBeSink(QvData::Types::FieldTypeEnum const& type)
+{
+    return type == QvData::Types::kInput || type == QvData::Types::kParameter;
+}
+
+bool ConnectionContainerExtension::canConnect(
+    QvData::Types::FieldTypeEnum const& source, QvData::Types::FieldTypeEnum const& sink)
+{
+    return canBeSource(source) && canBeSink(sink);
+}
+
+bool ConnectionContainerExtension::canConnectExtension(QvSim::QvExtension const* extension) const
+{
+    QvSim::QvExtension const* const object = getProxy()->getOwner();
+    while (extension && extension != object) {
+        extension = extension->getOwner();
+    }
+    return extension != nullptr;
+}
+
+} // namespace QvContent

@@ -1,0 +1,517 @@
+#include "connections/ConnectionData.h"
+
+#include "Qv/QvConnectionFactory.h"
+#include "QvData/FieldInternal.h"
+#include "extensions/IExtension.h"
+#include "extensions/QvExtension.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "objects/QvObject.h"
+#include "objects/QvVersioningRegistry.h"
+
+#include <utility>
+
+namespace QvContent {
+
+using QvData::DelegateConnection;
+using QvData::FieldBase;
+using QvSim::QvExtension;
+
+namespace {
+
+enum eError : int
+{
+    kNoError = 0,
+    kSourceNotFound = 0x10001,
+    kSinkNotFound = 0x10002,
+    kIncompatibleFields = 0x10003,
+    kNeitherFound = 0x10004,
+    kOtherHierarchy = 0x10005
+};
+
+/// Keeps an observer mute for as long as it lives.
+class Mute
+{
+public:
+    explicit Mute(DelegateConnection const& observer)
+        : m_observer(observer)
+    {
+        m_observer.disconnect();
+    }
+
+    ~Mute() { m_observer.connect(); }
+
+    Mute(Mute const&) = delete;
+    Mute& operator=(Mute const&) = delete;
+
+private:
+    DelegateConnection m_observer;
+};
+
+bool isAtOrBelow(QvExtension const* extension, QvExtension const* top)
+{
+    while (extension && extension != top) {
+        extension = extension->getOwner();
+    }
+    return extension != nullptr;
+}
+
+template <class Field, class Value>
+void setIfDifferent(Field& field, Value const& value)
+{
+    if (field.getValue() != value) {
+        field = value;
+    }
+}
+
+} // namespace
+
+ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
+    : QvData::Container(id, parent)
+    , m_enabled("Enabled", true, this)
+    , m_feedback("Feedback", false, this)
+    , m_sourceExtension("Source Extension", nullptr, this)
+    , m_sourceField("Source Field", std::string(), this)
+    , m_sinkExtension("Sink Extension", nullptr, this)
+    , m_sinkField("Sink Field", std::string(), this)
+    , m_error(new QvData::Field<int>("Error", kNoError, getInternal()->get()))
+    , m_source{m_sourceExtension, m_sourceField, {}, {}, {}}
+    , m_sink{m_sinkExtension, m_sinkField, {}, {}, {}}
+    , m_trackedOwner(getOwnerExtension())
+{
+    m_error->_setDeletable(true);
+    m_sourceExtension.enableStrongReference(true);
+    m_sinkExtension.enableStrongReference(true);
+    m_dataObserver = addObserver([this](FieldBase const& changed) { _onUpdateConnectionData(changed); });
+    m_propertyObserver = addPropertyObserver([this](FieldBase const&) { _onUpdateConnectionProperty(); });
+    m_errorObserver = m_error->addObserver([this](FieldBase const&) { _onErrorChanged(m_error->getValue()); });
+    for (End* const end : {&m_source, &m_sink}) {
+        end->field.setInvalidNotifier([this, end](FieldBase*) { watchExtension(*end); });
+    }
+}
+
+ConnectionData::~ConnectionData()
+{
+    _removeError();
+    for (End* const end : {&m_source, &m_sink}) {
+        end->field.setInvalidNotifier(nullptr);
+        end->fieldObserver.destroy();
+        end->extensionObserver.destroy();
+    }
+    m_dataObserver.destroy();
+    m_propertyObserver.destroy();
+    m_errorObserver.destroy();
+    _destroy();
+}
+
+// Ends
+
+FieldBase* ConnectionData::resolve(End& end)
+{
+    QvExtension const* const extension = end.extension.getValue();
+    if (!extension) {
+        return nullptr;
+    }
+    FieldBase* const known = end.field.get();
+    if (known && known->getOwnerExtension() == extension) {
+        return known;
+    }
+    FieldBase* const found = extension->findFieldFromPath(end.path.getValue());
+    end.field = found;
+    return found;
+}
+
+FieldBase* ConnectionData::getSource() const
+{
+    return resolve(m_source);
+}
+
+FieldBase* ConnectionData::getSink() const
+{
+    return resolve(m_sink);
+}
+
+void ConnectionData::set(FieldBase* source, FieldBase* sink, bool feedback)
+{
+    {
+        Mute const mute(m_dataObserver);
+        setEnd(m_source, source);
+        setEnd(m_sink, sink);
+        setIfDifferent(m_feedback, feedback);
+    }
+    _onUpdateConnection();
+}
+
+void ConnectionData::setSource(FieldBase* source)
+{
+    {
+        Mute const mute(m_dataObserver);
+        setEnd(m_source, source);
+    }
+    _onUpdateConnection();
+}
+
+void ConnectionData::setSink(FieldBase* sink)
+{
+    {
+        Mute const mute(m_dataObserver);
+        setEnd(m_sink, sink);
+    }
+    _onUpdateConnection();
+}
+
+void ConnectionData::setEnd(End& end, FieldBase* field)
+{
+    QvExtension* const extension = field ? field->getOwnerExtension() : nullptr;
+    if (end.extension.getValue() != extension) {
+        end.extensionObserver.destroy();
+        end.extension = extension;
+    }
+    setIfDifferent(end.path, field ? field->getPath() : std::string());
+    end.field = field;
+    observeField(end);
+}
+
+void ConnectionData::refresh(End& end)
+{
+    end.field = static_cast<FieldBase*>(nullptr);
+    end.extensionObserver.destroy();
+    resolve(end);
+    observeField(end);
+}
+
+void ConnectionData::observeField(End& end)
+{
+    end.fieldObserver.destroy();
+    end.fieldObserver = {};
+    if (FieldBase const* const field = end.field.get()) {
+        end.fieldObserver = field->addPropertyObserver([this, &end](FieldBase const&) { onFieldPropertyChanged(end); });
+    }
+}
+
+/// The field may have another name or another place.
+void ConnectionData::onFieldPropertyChanged(End& end)
+{
+    FieldBase* const field = end.field.get();
+    if (!field) {
+        return;
+    }
+    QvExtension* const extension = field->getOwnerExtension();
+    bool const hasMoved = end.extension.getValue() != extension;
+    {
+        Mute const mute(m_dataObserver);
+        if (hasMoved) {
+            end.extension = extension;
+        }
+        setIfDifferent(end.path, field->getPath());
+    }
+    if (hasMoved) {
+        _onUpdateConnection();
+        if (!m_connection) {
+            end.field = field;
+        }
+    }
+}
+
+void ConnectionData::watchExtension(End& end)
+{
+    QvExtension* const extension = end.extension.getValue();
+    if (extension && !(end.extensionObserver.isRegistered() && end.extensionObserver.isConnected())) {
+        end.extensionObserver.destroy();
+        end.extensionObserver =
+            extension->addObserver([this](FieldBase const& changed) { _onUpdateExtension(changed); });
+    }
+}
+
+void ConnectionData::_onUpdateExtension(FieldBase const& changed)
+{
+    // Only a new structure can bring a missing field, and our own error texts are none.
+    if (changed.getType() != QvData::Types::kContainerType) {
+        return;
+    }
+    for (End const* const end : {&m_source, &m_sink}) {
+        if (QvExtension const* const extension = end->extension.getValue()) {
+            auto const& fields = *extension->getFieldsContainer();
+            if (&changed == &fields.getErrors() || &changed == &fields.getInformations()) {
+                return;
+            }
+        }
+    }
+    _onUpdateConnection();
+}
+
+// Live connection
+
+bool ConnectionData::_canCreateConnection(FieldBase*, FieldBase*) const
+{
+    return true;
+}
+
+bool ConnectionData::valid() const
+{
+    return m_connection || m_disabledButValid;
+}
+
+void ConnectionData::_destroy()
+{
+    delete m_connection.get();
+    m_disabledButValid = false;
+    m_source.field = static_cast<FieldBase*>(nullptr);
+    m_sink.field = static_cast<FieldBase*>(nullptr);
+}
+
+bool ConnectionData::_extensionsValid() const
+{
+    QvExtension const* const owner = getOwnerExtension();
+    QvExtension const* const object = owner ? owner->getOwner() : nullptr;
+    QvExtension const* const source = m_sourceExtension.getValue();
+    QvExtension const* const sink = m_sinkExtension.getValue();
+    return object && source && sink && isAtOrBelow(source, object) && isAtOrBelow(sink, object);
+}
+
+bool ConnectionData::_validateConnection()
+{
+    if (!m_connection) {
+        return false;
+    }
+    FieldBase const* const source = m_connection->getSource();
+    FieldBase const* const sink = m_connection->getSink();
+    // A field that moved with the container around it has kept its connection, which knows the old extensions.
+    bool const isValid = source && sink && source == m_source.field.get() && sink == m_sink.field.get() &&
+                         m_sourceExtension.getValue() == source->getOwnerExtension() &&
+                         m_sinkExtension.getValue() == sink->getOwnerExtension() &&
+                         m_connection->getSourceNode() == source->getOwnerExtension() &&
+                         m_connection->getSinkNode() == sink->getOwnerExtension() && _extensionsValid() &&
+                         m_sourceField.getValue() == source->getPath() && m_sinkField.getValue() == sink->getPath() &&
+                         m_feedback.getValue() == m_connection->isFeedback();
+    if (!isValid) {
+        _destroy();
+    }
+    return isValid;
+}
+
+void ConnectionData::_onUpdateConnection()
+{
+    if (!_validateConnection() && getOwnerExtension() && _extensionsValid()) {
+        FieldBase* const source = getSource();
+        FieldBase* const sink = getSink();
+        if (!source) {
+            watchExtension(m_source);
+        }
+        if (!sink) {
+            watchExtension(m_sink);
+        }
+        if (source && sink) {
+            connectEnds(source, sink);
+        }
+    }
+    if (m_connection) {
+        followOwner();
+    } else {
+        _setError();
+    }
+}
+
+void ConnectionData::connectEnds(FieldBase* source, FieldBase* sink)
+{
+    m_source.extensionObserver.destroy();
+    m_sink.extensionObserver.destroy();
+    if (!_canCreateConnection(source, sink)) {
+        return;
+    }
+    m_disabledButValid = !m_enabled.getValue();
+    if (!m_disabledButValid) {
+        Qv::QvConnectionBase* const previous = m_connection.get();
+        m_connection = Qv::QvConnectionFactory::_create(source, sink, m_feedback.getValue());
+        delete previous;
+    }
+    _removeError();
+}
+
+/// The live connection works while the record is enabled and its extension active.
+void ConnectionData::followOwner()
+{
+    QvExtension const* const owner = getOwnerExtension();
+    bool const isActive = owner && owner->isActive();
+    if (m_connection->isEnabled()) {
+        if (!m_enabled.getValue()) {
+            m_connection->disable(true);
+        } else if (owner && !isActive) {
+            m_connection->disable(false);
+        }
+    } else if (m_enabled.getValue() && isActive) {
+        m_connection->enable(true);
+    }
+}
+
+void ConnectionData::disable()
+{
+    setIfDifferent(m_enabled, false);
+}
+
+void ConnectionData::enable(bool transfer)
+{
+    if (transfer || !m_connection) {
+        setIfDifferent(m_enabled, transfer);
+    } else if (!m_enabled.getValue()) {
+        Mute const mute(m_dataObserver);
+        m_connection->enable(false);
+        m_enabled = true;
+    }
+}
+
+// Changes of the record
+
+void ConnectionData::_onUpdateConnectionData(FieldBase const& changed)
+{
+    for (End* const end : {&m_source, &m_sink}) {
+        if (&changed == &end->extension || &changed == &end->path) {
+            refresh(*end);
+        }
+    }
+    _onUpdateConnection();
+}
+
+void ConnectionData::_onUpdateConnectionProperty()
+{
+    QvExtension* const owner = getOwnerExtension();
+    if (owner == m_trackedOwner.get()) {
+        return;
+    }
+    _removeErrorFromOwner();
+    m_trackedOwner = owner;
+    if (owner) {
+        _onUpdateConnection();
+    } else {
+        _destroy();
+    }
+}
+
+bool ConnectionData::restoreConnection()
+{
+    std::string const sourcePath = m_sourceField.getValue();
+    std::string const sinkPath = m_sinkField.getValue();
+    if (sourcePath.empty() || sinkPath.empty()) {
+        return true;
+    }
+    QvExtension* const sourceExtension = m_sourceExtension.getValue();
+    QvExtension* const sinkExtension = m_sinkExtension.getValue();
+    std::pair<FieldBase*, FieldBase*> fields(nullptr, nullptr);
+    auto const replace = [&](std::pair<FieldBase*, FieldBase*> const& candidates) {
+        fields.first = candidates.first ? candidates.first : fields.first;
+        fields.second = candidates.second ? candidates.second : fields.second;
+    };
+    if (sourceExtension && sinkExtension) {
+        fields = {sourceExtension->findFieldFromPath(sourcePath), sinkExtension->findFieldFromPath(sinkPath)};
+        if (!fields.first || !fields.second) {
+            replace(
+                QvSim::QvVersioningRegistry::restoreConnection(sourceExtension, sourcePath, sinkExtension, sinkPath));
+        }
+        for (QvExtension const* const extension : {sourceExtension, sinkExtension}) {
+            QvSim::IExtension* const implementation = extension->getIExtension();
+            if (implementation && implementation->getInterfaceVersion() != extension->getLoadedVersion()) {
+                replace(implementation->onRestoringConnection(sourceExtension, sourcePath,
+                    sourceExtension->getLoadedVersion(), sinkExtension, sinkPath, sinkExtension->getLoadedVersion()));
+            }
+        }
+    }
+    {
+        Mute const mute(m_dataObserver);
+        if (fields.first && fields.first->isValid()) {
+            setEnd(m_source, fields.first);
+        }
+        if (fields.second && fields.second->isValid()) {
+            setEnd(m_sink, fields.second);
+        }
+    }
+    _onUpdateConnection();
+    return !(fields.first && !fields.first->isValid() && fields.second && !fields.second->isValid());
+}
+
+// Errors
+
+int ConnectionData::_getErrorId() const
+{
+    FieldBase const* const source = getSource();
+    FieldBase const* const sink = getSink();
+    if (!source) {
+        return sink ? kSourceNotFound : kNeitherFound;
+    }
+    if (!sink) {
+        return kSinkNotFound;
+    }
+    if (!source->canConvertTo(*sink)) {
+        return kIncompatibleFields;
+    }
+    return _extensionsValid() ? kNoError : kOtherHierarchy;
+}
+
+std::string ConnectionData::_getErrorString(int id) const
+{
+    switch (id) {
+    case kSourceNotFound:
+    case kSinkNotFound:
+        return "Invalid Connection: Target not found";
+    case kIncompatibleFields:
+        return "Invalid Connection: incompatible fields";
+    case kNeitherFound:
+        return "Invalid Connection: Source and Target not found";
+    case kOtherHierarchy:
+        return "Invalid Connection: Source and sink fields are not in the same hierarchy";
+    default:
+        return {};
+    }
+}
+
+std::string ConnectionData::_getConnectionIdentifier() const
+{
+    return " [" + std::to_string(_getInternalIdentifier()) + "]";
+}
+
+std::string ConnectionData::getError() const
+{
+    int const id = m_error->getValue();
+    return id == kNoError ? std::string() : _getErrorString(id) + _getConnectionIdentifier();
+}
+
+void ConnectionData::_setError()
+{
+    if (getOwnerExtension() && !valid()) {
+        setIfDifferent(*m_error, _getErrorId());
+    }
+}
+
+void ConnectionData::_onErrorChanged(int id)
+{
+    _removeErrorFromOwner();
+    QvExtension* const owner = getOwnerExtension();
+    if (id != kNoError && owner) {
+        Mute const muteSource(m_source.extensionObserver);
+        Mute const muteSink(m_sink.extensionObserver);
+        owner->addError(getError(), false);
+    }
+}
+
+void ConnectionData::_removeError()
+{
+    _removeErrorFromOwner();
+    Mute const mute(m_errorObserver);
+    setIfDifferent(*m_error, kNoError);
+}
+
+void ConnectionData::_removeErrorFromOwner()
+{
+    QvExtension* const owner = m_trackedOwner.get();
+    if (!owner || owner->getErrorCount() == 0) {
+        return;
+    }
+    Mute const muteSource(m_source.extensionObserver);
+    Mute const muteSink(m_sink.extensionObserver);
+    std::string const identifier = _getConnectionIdentifier();
+    for (unsigned long i = owner->getErrorCount(); i > 0; --i) {
+        if (owner->getError(i - 1).ends_with(identifier)) {
+            owner->removeError(i - 1);
+        }
+    }
+}
+
+} // namespace QvContent

@@ -1,0 +1,206 @@
+#include "connections/ConnectionContainerExtension.h"
+
+#include "QvData/Vector.h"
+#include "RecordedLog.h"
+#include "application/ApplicationContext.h"
+#include "extensions/QvExtension.h"
+#include "extensions/QvExtensionSorter.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "objects/QvObject.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <sstream>
+#include <string>
+
+using QvContent::ConnectionContainerData;
+using QvContent::ConnectionContainerExtension;
+using QvData::Field;
+using QvSim::QvExtension;
+
+namespace {
+
+/// An object with two parts, "out" of the first and "in" of the second, and the connections between them.
+class ConnectionContainerTest : public testing::Test
+{
+protected:
+    ConnectionContainerTest()
+    {
+        m_object->add(m_first.get());
+        m_object->add(m_second.get());
+        m_object->add(m_node.get());
+    }
+
+    ConnectionContainerData& connect()
+    {
+        EXPECT_EQ(m_connections.create(m_out.get(), m_in.get(), false), 0u);
+        return m_connections.getConnections()[0];
+    }
+
+    /// What the Connections extension shows to its user.
+    std::string errors() const
+    {
+        std::string texts;
+        for (unsigned long i = 0; i < m_node->getErrorCount(); ++i) {
+            texts += m_node->getError(i) + "\n";
+        }
+        return texts;
+    }
+
+    static bool isConnected(QvData::FieldBase const& field)
+    {
+        return QvSim::QvExtensionSorter::instance().isFieldConnected(&field);
+    }
+
+    Qv::QvSmartPtr<QvSim::QvObject> m_object{new QvSim::QvObject};
+    Qv::QvSmartPtr<QvExtension> m_first{new QvExtension};
+    Qv::QvSmartPtr<QvExtension> m_second{new QvExtension};
+    Qv::QvSmartPtr<QvExtension> m_node{new QvExtension};
+    std::unique_ptr<Field<int>> m_out = std::make_unique<Field<int>>("out", 1, m_first->getOutputContainer());
+    std::unique_ptr<Field<int>> m_in = std::make_unique<Field<int>>("in", 0, m_second->getInputContainer());
+    ConnectionContainerExtension& m_connections = *new ConnectionContainerExtension(m_node.get());
+};
+
+} // namespace
+
+TEST_F(ConnectionContainerTest, ARecordKeepsItsFieldsConnected)
+{
+    ConnectionContainerData const& record = connect();
+    EXPECT_EQ(m_in->getValue(), 1);
+    *m_out = 5;
+    EXPECT_EQ(m_in->getValue(), 5);
+    EXPECT_EQ(record.getError(), "");
+    EXPECT_EQ(errors(), "");
+
+    RecordedLog const log(Qv::eLogDebug);
+    EXPECT_EQ(m_connections.create(m_out.get(), m_in.get(), true), 0u);
+    ASSERT_EQ(log.messages().size(), 1u);
+    EXPECT_EQ(m_connections.getConnections().size(), 1u);
+
+    EXPECT_FALSE(m_connections.destroy(1));
+    EXPECT_TRUE(m_connections.destroy(0));
+    EXPECT_FALSE(isConnected(*m_in));
+}
+
+TEST_F(ConnectionContainerTest, RefusesWhatCannotConvert)
+{
+    QvData::Vector<int> vector("v", m_first->getOutputContainer());
+    QvData::Vector<double> other("v", m_second->getInputContainer());
+    EXPECT_EQ(m_connections.create(&vector, &other, false), ConnectionContainerExtension::kInvalidIndex);
+    EXPECT_EQ(m_connections.create(m_out.get(), nullptr, false), ConnectionContainerExtension::kInvalidIndex);
+    EXPECT_TRUE(m_connections.getConnections().empty());
+}
+
+TEST_F(ConnectionContainerTest, ARecordThatCannotConnectSaysWhy)
+{
+    // The wrong way round.
+    EXPECT_EQ(m_connections.create(m_in.get(), m_out.get(), false), 0u);
+    ConnectionContainerData& record = m_connections.getConnections()[0];
+    std::string const identifier = record._getConnectionIdentifier();
+    EXPECT_EQ(errors(), "Invalid Connection: source is not an output" + identifier + "\n");
+
+    record.set(m_out.get(), m_in.get(), false);
+    EXPECT_EQ(errors(), "");
+
+    record["Sink Field"].setValue(std::string("Inputs.other"));
+    EXPECT_EQ(errors(), "Invalid Connection: Sink field not found" + identifier + "\n");
+    EXPECT_FALSE(isConnected(*m_in));
+
+    EXPECT_EQ(m_connections.create(m_in.get(), m_out.get(), false), 1u);
+    EXPECT_EQ(m_node->getErrorCount(), 2u);
+    record.set(nullptr, nullptr, false);
+    EXPECT_EQ(m_node->getErrorCount(), 2u); // each record knows its own text
+}
+
+TEST_F(ConnectionContainerTest, ARecordWaitsForAMissingField)
+{
+    auto const application = std::make_shared<QvSim::ApplicationContextData>();
+    application->m_inApplication = true;
+    for (auto const& extension : {m_first, m_second, m_node}) {
+        extension->getFieldsContainer()->_setApplicationContext(QvSim::ApplicationContext(application));
+        extension->getFieldsContainer()->_incrementManageCount();
+    }
+    connect();
+    m_in.reset();
+    EXPECT_FALSE(isConnected(*m_out));
+    m_connections._refreshConnections();
+    EXPECT_EQ(m_node->getErrorCount(), 1u);
+    m_in = std::make_unique<Field<int>>("in", 0, m_second->getInputContainer());
+    EXPECT_EQ(m_node->getErrorCount(), 0u);
+    *m_out = 7;
+    EXPECT_EQ(m_in->getValue(), 7);
+    for (auto const& extension : {m_first, m_second, m_node}) {
+        extension->getFieldsContainer()->_setApplicationContext(QvSim::ApplicationContext());
+    }
+}
+
+TEST_F(ConnectionContainerTest, ARecordFollowsTheNameOfItsField)
+{
+    QvData::FieldBase* const output = m_first->addOutput("speed", QvData::Types::kIntegerType, QvExtension::kLastIndex);
+    ASSERT_EQ(m_connections.create(output, m_in.get(), false), 0u);
+    ConnectionContainerData& record = m_connections.getConnections()[0];
+    output->setID("velocity");
+    EXPECT_EQ(record["Source Field"].toString(), "Outputs.velocity");
+    EXPECT_TRUE(isConnected(*m_in));
+}
+
+TEST_F(ConnectionContainerTest, TheSwitchesWorkOnTheLiveConnection)
+{
+    ConnectionContainerData& record = connect();
+    record.disable();
+    EXPECT_FALSE(isConnected(*m_in));
+    EXPECT_TRUE(record.valid());
+    EXPECT_EQ(errors(), "");
+    *m_out = 3;
+    record.enable(false);
+    EXPECT_EQ(m_in->getValue(), 1);
+    record.disable();
+    record.enable(true);
+    EXPECT_EQ(m_in->getValue(), 3);
+
+    record["Feedback"].setValue(true);
+    auto const connections = QvSim::QvExtensionSorter::instance().getConnectionsTo(m_second.get());
+    ASSERT_EQ(connections.size(), 1u);
+    EXPECT_TRUE(connections[0]->isFeedback());
+}
+
+TEST_F(ConnectionContainerTest, BothEndsBelongToTheObject)
+{
+    ConnectionContainerData const& record = connect();
+    m_object->remove(m_second.get());
+    EXPECT_FALSE(record.valid());
+    EXPECT_FALSE(isConnected(*m_in));
+    EXPECT_EQ(errors(), "Invalid Connection: Source and sink fields are not in the same hierarchy" +
+                            record._getConnectionIdentifier() + "\n");
+    m_object->add(m_second.get());
+    EXPECT_TRUE(record.valid());
+    EXPECT_EQ(errors(), "");
+
+    m_object->remove(m_node.get());
+    EXPECT_FALSE(isConnected(*m_in));
+    m_object->add(m_node.get());
+    EXPECT_TRUE(isConnected(*m_in));
+}
+
+TEST_F(ConnectionContainerTest, LoadedRecordsConnectAgain)
+{
+    connect();
+    EXPECT_EQ(m_connections.create(m_in.get(), m_out.get(), false), 1u);
+    std::unique_ptr<QvData::FieldBase> const stored(m_node->getFieldsContainer()->clone(nullptr));
+    auto& data = static_cast<QvData::Container&>(*stored);
+
+    Qv::QvSmartPtr<QvExtension> const copy(new QvExtension);
+    auto& loaded = *new ConnectionContainerExtension(copy.get());
+    m_object->remove(m_node.get());
+    m_object->add(copy.get());
+    loaded.onLoading(data, 620150820);
+    EXPECT_FALSE(data["Errors"].isValid());
+    ASSERT_EQ(loaded.getConnections().size(), 2u);
+    copy->getParameterContainer()->copyValue(data["Parameters"]);
+    std::istringstream nothing;
+    loaded.onLoaded(nothing, 620150820);
+    *m_out = 9;
+    EXPECT_EQ(m_in->getValue(), 9);
+    EXPECT_EQ(copy->getErrorCount(), 1u);
+}
