@@ -3,6 +3,7 @@
 #include "QvData/Vector.h"
 #include "RecordedLog.h"
 #include "application/ApplicationContext.h"
+#include "application/ExecuteLaterManager.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvExtensionSorter.h"
 #include "extensions/QvInputOutputContainer.h"
@@ -116,7 +117,9 @@ TEST_F(ConnectionContainerTest, ARecordThatCannotConnectSaysWhy)
 TEST_F(ConnectionContainerTest, ARecordWaitsForAMissingField)
 {
     auto const application = std::make_shared<QvSim::ApplicationContextData>();
+    auto const later = QvSim::ExecuteLaterManager::create();
     application->m_inApplication = true;
+    application->m_executeLaterManager = later.get();
     for (auto const& extension : {m_first, m_second, m_node}) {
         extension->getFieldsContainer()->_setApplicationContext(QvSim::ApplicationContext(application));
         extension->getFieldsContainer()->_incrementManageCount();
@@ -127,6 +130,7 @@ TEST_F(ConnectionContainerTest, ARecordWaitsForAMissingField)
     m_connections._refreshConnections();
     EXPECT_EQ(m_node->getErrorCount(), 1u);
     m_in = std::make_unique<Field<int>>("in", 0, m_second->getInputContainer());
+    later->executeFunctionsInPreModuleSequence();
     EXPECT_EQ(m_node->getErrorCount(), 0u);
     *m_out = 7;
     EXPECT_EQ(m_in->getValue(), 7);
