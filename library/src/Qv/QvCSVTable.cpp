@@ -382,12 +382,11 @@ void QvCSVTableT<T>::_ensureColumns(std::size_t columns)
 template <class T>
 void QvCSVTableT<T>::_ensureRows(std::size_t rows)
 {
-    if (rows <= getNumberRows())
-        return;
-    Row emptyRow;
-    emptyRow.resize(getNumberColumns(), mDefault);
-    while (getNumberRows() < rows)
-        mRows.push_back(emptyRow);
+    if (rows > getNumberRows()) {
+        Row emptyRow;
+        emptyRow.resize(getNumberColumns(), mDefault);
+        mRows.resize(rows, emptyRow);
+    }
 }
 
 template <class T>
