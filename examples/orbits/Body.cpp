@@ -1,0 +1,34 @@
+#include "orbits/Body.h"
+
+#include "QvMath/Transformation.h"
+#include "extensions/ImplementationAs.h"
+
+#include <cmath>
+#include <numbers>
+
+namespace Orbits {
+
+Body::Body(QvSim::QvObject* proxy)
+    : IObject(proxy, 1)
+    , IMobile(proxy)
+    , m_distance("Distance", 0.0, proxy->getParameterContainer())
+    , m_period("Period", 1.0, proxy->getParameterContainer())
+{
+}
+
+Body::~Body() = default;
+
+bool Body::isCompatible(QvSim::QvExtension* extension) const
+{
+    return QvSim::implementationAs<Body>(extension) != nullptr;
+}
+
+void Body::moveTo(double time)
+{
+    double const angle = 2 * std::numbers::pi * time / m_period.getValue();
+    double const distance = m_distance.getValue();
+    setLocalTransform(
+        QvMath::Transformation::createTranslationT(distance * std::cos(angle), distance * std::sin(angle), 0.0));
+}
+
+} // namespace Orbits

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "QvData/Field.h"
+#include "objects/IMobile.h"
+#include "objects/IObject.h"
+
+namespace Orbits {
+
+/// A heavenly body. It circles the body that holds it, and holds the bodies that circle it.
+class Body : public QvSim::IObject, public QvSim::IMobile
+{
+public:
+    explicit Body(QvSim::QvObject* proxy);
+    ~Body() override;
+
+    bool isCompatible(QvSim::QvExtension* extension) const override;
+
+    /// Takes its place for a moment of the simulation, in seconds.
+    void moveTo(double time);
+
+private:
+    QvData::Field<double> m_distance;
+    QvData::Field<double> m_period;
+};
+
+} // namespace Orbits
