@@ -141,10 +141,12 @@ private:
 
     constexpr QvMath::Vector3T<double> translation() const { return axis(3); }
 
-    /// Writes the upper three rows of a column.
+    /// Writes the upper three rows of a column. Number by number: that vectorises best.
     constexpr void setColumn(int index, QvMath::Vector3T<double> const& v)
     {
-        m_matrix.column(index) = QvMath::Vector4T<double>(v, m_matrix(3, index));
+        m_matrix(0, index) = v.x();
+        m_matrix(1, index) = v.y();
+        m_matrix(2, index) = v.z();
     }
 
     constexpr QvTransform inverse() const { return m_matrix.inverse_orthogonal(); }
