@@ -1,5 +1,7 @@
 #include "QvMath/Matrix44.h"
 
+#include "Near.h"
+
 #include <gtest/gtest.h>
 
 #include <limits>
@@ -16,15 +18,6 @@ class MatrixTest : public testing::Test
 protected:
     using Matrix = QvMath::Matrix44T<T>;
     using Vector = QvMath::Vector4T<T>;
-
-    static void expectNear(Matrix const& actual, Matrix const& expected, double tolerance)
-    {
-        for (int row = 0; row < 4; ++row) {
-            for (int column = 0; column < 4; ++column) {
-                EXPECT_NEAR(actual(row, column), expected(row, column), tolerance) << row << ", " << column;
-            }
-        }
-    }
 
     Matrix const m_counting{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16};
 };
@@ -107,7 +100,7 @@ TYPED_TEST(MatrixTest, invertsAnyRegularMatrix)
             m(i % 4, i / 4) = number(random) + (i % 5 == 0 ? 4 : 0); // far from singular
         }
         double const precision = 32 * std::numeric_limits<T>::epsilon();
-        TestFixture::expectNear(Matrix::multiply(m, m.inverse()), Matrix::kIdentity, precision);
+        EXPECT_TRUE(isNear(Matrix::multiply(m, m.inverse()), Matrix::kIdentity, precision));
         EXPECT_NEAR(m.determinant() * m.inverse().determinant(), 1, precision);
     }
 }

@@ -1,5 +1,7 @@
 #include "QvMath/Quaternion.h"
 
+#include "Near.h"
+
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -29,9 +31,7 @@ protected:
 
     static void expectNear(Vector const& actual, Vector const& expected, T precision = kPrecision)
     {
-        for (int i = 0; i < 3; ++i) {
-            EXPECT_NEAR(actual[i], expected[i], precision) << "component " << i;
-        }
+        EXPECT_TRUE(isNear(actual, expected, precision));
     }
 
     Vector randomDirection()

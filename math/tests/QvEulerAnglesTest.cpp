@@ -3,6 +3,8 @@
 #include "QvMath/Matrix44.h"
 #include "QvMath/Transformation.h"
 
+#include "Near.h"
+
 #include <gtest/gtest.h>
 
 #include <array>
@@ -34,11 +36,7 @@ QvEulerAngles anglesOf(Matrix const& matrix, Order order)
 
 void expectNear(Matrix const& actual, Matrix const& expected)
 {
-    for (int row = 0; row < 4; ++row) {
-        for (int column = 0; column < 4; ++column) {
-            EXPECT_NEAR(actual(row, column), expected(row, column), 1e-13) << row << ", " << column;
-        }
-    }
+    EXPECT_TRUE(isNear(actual, expected, 1e-13));
 }
 
 /// The product of three turns; the last one applies first.

@@ -3,6 +3,8 @@
 #include "Qv/QvEulerAngles.h"
 #include "QvMath/Transformation.h"
 
+#include "Near.h"
+
 #include <gtest/gtest.h>
 
 #include <numbers>
@@ -19,11 +21,7 @@ constexpr double kPi = std::numbers::pi;
 
 void expectNear(Matrix const& actual, Matrix const& expected)
 {
-    for (int row = 0; row < 4; ++row) {
-        for (int column = 0; column < 4; ++column) {
-            EXPECT_NEAR(actual(row, column), expected(row, column), 1e-13) << row << ", " << column;
-        }
-    }
+    EXPECT_TRUE(isNear(actual, expected, 1e-13));
 }
 
 void expectNear(QvTransform const& actual, Matrix const& expected)
@@ -72,6 +70,15 @@ TEST_F(QvTransformTest, composes)
     expectNear(QvTransform(a).postCompoundWithInverse(b), Matrix::multiply(inverseB, m_a));
     expectNear(QvTransform(a).preCompound(b), Matrix::multiply(m_a, m_b));
     expectNear(QvTransform(a).preCompoundWithInverse(b), Matrix::multiply(m_a, inverseB));
+}
+
+TEST_F(QvTransformTest, findsANeighbourFarFromTheOrigin)
+{
+    QvTransform const here = pose({1e12, 0, -1e12}, {1, 2, 0}, 0.7);
+    QvTransform const there = pose({1e12 + 1, 2, -1e12}, {1, 2, 0}, 0.7);
+    Matrix const difference = pose({}, {1, 2, 0}, -0.7);
+    expectNear(QvTransform().compoundFirstThenInverseSecond(there, here),
+        createTranslationT(transformDirectionT(difference, {1, 2, 0})));
 }
 
 TEST_F(QvTransformTest, composesWithItself)

@@ -1,5 +1,7 @@
 #include "QvMath/Transformation.h"
 
+#include "Near.h"
+
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -25,18 +27,12 @@ protected:
 
     static void expectNear(Matrix const& actual, Matrix const& expected, double precision = kPrecision)
     {
-        for (int row = 0; row < 4; ++row) {
-            for (int column = 0; column < 4; ++column) {
-                EXPECT_NEAR(actual(row, column), expected(row, column), precision) << row << ", " << column;
-            }
-        }
+        EXPECT_TRUE(isNear(actual, expected, precision));
     }
 
     static void expectNear(Vector const& actual, Vector const& expected, double precision = kPrecision)
     {
-        for (int i = 0; i < 3; ++i) {
-            EXPECT_NEAR(actual[i], expected[i], precision) << "component " << i;
-        }
+        EXPECT_TRUE(isNear(actual, expected, precision));
     }
 
     T random(double lowest, double highest)

@@ -5,6 +5,8 @@
 #include "QvMath/Vector4.h"
 #include "QvMath/Vector6.h"
 
+#include "Near.h"
+
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -49,9 +51,7 @@ protected:
 
     static void expectNear(Vector3 const& actual, Vector3 const& expected)
     {
-        EXPECT_LE(Vector3::distance(actual, expected), kPrecision)
-            << actual.x() << " " << actual.y() << " " << actual.z() << " is not " << expected.x() << " " << expected.y()
-            << " " << expected.z();
+        EXPECT_TRUE(isNear(actual, expected, kPrecision));
     }
 };
 
