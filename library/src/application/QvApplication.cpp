@@ -239,7 +239,10 @@ bool QvApplication::update()
             m_context.getData()->m_processingUpdate = false;
             m_rootObject->getApplicationModule()->onError("Unhandled exception, stopping current simulation.\n");
         }
-        section.addValue("Memory(KB)", static_cast<double>(Process::getProcessMemoryInfo()) / 1024);
+        // The system takes its time to answer.
+        if (m_profilerModule->isProfilingEnabled()) {
+            section.addValue("Memory(KB)", static_cast<double>(Process::getProcessMemoryInfo()) / 1024);
+        }
     }
     m_profilerModule->notifyDataCollected();
     m_lastUpdateEnd.emplace();

@@ -1,0 +1,39 @@
+#include "events/EventManagerImplementation.h"
+#include "events/QvEventDispatcher.h"
+
+#include <benchmark/benchmark.h>
+
+using QvSim::EventData;
+using QvSim::EventManagerImplementation;
+
+namespace {
+
+/// A frame's worth of events to one listener, as the frame loop delivers them.
+void sendAndDeliver(benchmark::State& state)
+{
+    QvSim::QvEventDispatcher::_enableExternalControl(true);
+    EventManagerImplementation manager;
+    auto const id = EventManagerImplementation::createInternalEventId("Benchmark: Event");
+    double sum = 0;
+    auto const listener = manager.registerListener(id, [&](EventData const& data) {
+        double value = 0;
+        data >> value;
+        sum += value;
+    });
+    EventData data;
+    data << 1.0;
+    for (auto _ : state) {
+        for (int i = 0; i < state.range(0); ++i) {
+            manager.sendEvent(id, data);
+        }
+        manager.dispatchLocally();
+        manager.dispatchRemotely();
+    }
+    benchmark::DoNotOptimize(sum);
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+    QvSim::QvEventDispatcher::_enableExternalControl(false);
+}
+
+BENCHMARK(sendAndDeliver)->Arg(1)->Arg(100);
+
+} // namespace
