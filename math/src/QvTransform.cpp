@@ -14,6 +14,12 @@ using Matrix = QvMath::Matrix44T<double>;
 
 constinit QvTransform const QvTransform::kIdentity{};
 
+QvTransform::QvTransform(double m0, double m1, double m2, double m3, double m4, double m5, double m6, double m7,
+    double m8, double m9, double m10, double m11, double m12, double m13, double m14, double m15)
+    : m_matrix(m0, m1, m2, m3, m4, m5, m6, m7, m8, m9, m10, m11, m12, m13, m14, m15)
+{
+}
+
 QvTransform::QvTransform(Vector const& position, QvEulerAngles const& angles)
 {
     angles.toMatrix44(m_matrix);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "QvMath/Matrix44.h"
 #include "QvMath/Vector3.h"
 
 #include <gtest/gtest.h>
@@ -16,6 +17,22 @@ testing::AssertionResult isNear(
             return testing::AssertionFailure()
                    << "(" << actual.x() << " " << actual.y() << " " << actual.z() << ") instead of (" << expected.x()
                    << " " << expected.y() << " " << expected.z() << ")";
+    }
+    return testing::AssertionSuccess();
+}
+
+/// Whether two matrices agree in every element within a tolerance.
+template <class T>
+testing::AssertionResult isNear(
+    QvMath::Matrix44T<T> const& actual, QvMath::Matrix44T<T> const& expected, double tolerance)
+{
+    for (unsigned long row = 0; row < 4; ++row) {
+        for (unsigned long column = 0; column < 4; ++column) {
+            double const difference = static_cast<double>(actual(row, column)) - expected(row, column);
+            if (!(std::abs(difference) <= tolerance))
+                return testing::AssertionFailure() << "row " << row << ", column " << column << ": "
+                                                   << actual(row, column) << " instead of " << expected(row, column);
+        }
     }
     return testing::AssertionSuccess();
 }

@@ -24,11 +24,8 @@ public:
     }
 
     /// In storage order: the first column first.
-    constexpr QvTransform(double m0, double m1, double m2, double m3, double m4, double m5, double m6, double m7,
-        double m8, double m9, double m10, double m11, double m12, double m13, double m14, double m15)
-        : m_matrix(m0, m1, m2, m3, m4, m5, m6, m7, m8, m9, m10, m11, m12, m13, m14, m15)
-    {
-    }
+    QvTransform(double m0, double m1, double m2, double m3, double m4, double m5, double m6, double m7, double m8,
+        double m9, double m10, double m11, double m12, double m13, double m14, double m15);
 
     QvTransform(QvMath::Vector3T<double> const& position, QvEulerAngles const& angles);
 
@@ -82,19 +79,29 @@ public:
     /// Makes the axes perpendicular and of length 1 again; the given one keeps its direction.
     void makeOrthonormal(int axis);
 
-    /// Applies a, then b.
-    constexpr QvTransform& compound(QvTransform const& a, QvTransform const& b) { return setProduct(b, a); }
+    /// Applies a, then b. Like the next two it keeps the last row of this transform.
+    constexpr QvTransform& compound(QvTransform const& a, QvTransform const& b)
+    {
+        return setColumns(
+            b.rotate(a.axis(0)), b.rotate(a.axis(1)), b.rotate(a.axis(2)), b.rotate(a.translation()) + b.translation());
+    }
 
     /// Applies a, then the inverse of b.
     constexpr QvTransform& compoundFirstThenInverseSecond(QvTransform const& a, QvTransform const& b)
     {
-        return setProduct(b.inverse(), a);
+        // The difference first: it is exact for neighbours far from the origin.
+        return setColumns(b.rotateBack(a.axis(0)), b.rotateBack(a.axis(1)), b.rotateBack(a.axis(2)),
+            b.rotateBack(a.translation() - b.translation()));
     }
 
     /// Applies the inverse of a, then b.
     constexpr QvTransform& compoundInverseFirstThenSecond(QvTransform const& a, QvTransform const& b)
     {
-        return setProduct(b, a.inverse());
+        QvMath::Vector3T<double> const x = b.rotate(a.m_matrix.row(0).xyz());
+        QvMath::Vector3T<double> const y = b.rotate(a.m_matrix.row(1).xyz());
+        QvMath::Vector3T<double> const z = b.rotate(a.m_matrix.row(2).xyz());
+        QvMath::Vector3T<double> const t = a.translation();
+        return setColumns(x, y, z, b.translation() - (x * t.x() + y * t.y() + z * t.z()));
     }
 
     /// Applies this transform, then another.
@@ -141,31 +148,33 @@ private:
 
     constexpr QvMath::Vector3T<double> translation() const { return axis(3); }
 
-    /// Writes the upper three rows of a column.
+    /// Writes the upper three rows of a column. Number by number: that vectorises best.
     constexpr void setColumn(int index, QvMath::Vector3T<double> const& v)
     {
-        m_matrix.column(index) = QvMath::Vector4T<double>(v, m_matrix(3, index));
+        m_matrix(0, index) = v.x();
+        m_matrix(1, index) = v.y();
+        m_matrix(2, index) = v.z();
     }
 
-    constexpr QvTransform inverse() const { return m_matrix.inverse_orthogonal(); }
-
-    constexpr QvMath::Vector3T<double> rotated(QvMath::Vector3T<double> const& v) const
+    /// By value: the transform may be one of those from which the columns come.
+    constexpr QvTransform& setColumns(QvMath::Vector3T<double> x, QvMath::Vector3T<double> y,
+        QvMath::Vector3T<double> z, QvMath::Vector3T<double> position)
     {
-        return axis(0) * v.x() + axis(1) * v.y() + axis(2) * v.z();
-    }
-
-    /// Keeps the last row of this transform.
-    constexpr QvTransform& setProduct(QvTransform const& left, QvTransform const& right)
-    {
-        QvMath::Vector3T<double> const x = left.rotated(right.axis(0));
-        QvMath::Vector3T<double> const y = left.rotated(right.axis(1));
-        QvMath::Vector3T<double> const z = left.rotated(right.axis(2));
-        QvMath::Vector3T<double> const position = left.rotated(right.translation()) + left.translation();
         setColumn(0, x);
         setColumn(1, y);
         setColumn(2, z);
         setColumn(3, position);
         return *this;
+    }
+
+    constexpr QvMath::Vector3T<double> rotate(QvMath::Vector3T<double> const& v) const
+    {
+        return axis(0) * v.x() + axis(1) * v.y() + axis(2) * v.z();
+    }
+
+    constexpr QvMath::Vector3T<double> rotateBack(QvMath::Vector3T<double> const& v) const
+    {
+        return {axis(0) * v, axis(1) * v, axis(2) * v};
     }
 
     QvMath::Matrix44T<double> m_matrix;

@@ -15,8 +15,8 @@ public:
     static Matrix44T const kIdentity;
     static Matrix44T const kZero;
 
-    /// The identity.
-    constexpr Matrix44T() = default;
+    /// The identity. Not defaulted: g++ would leave it out of the library.
+    constexpr Matrix44T() {}
 
     /// In storage order: the first column first.
     constexpr Matrix44T(
