@@ -1,0 +1,218 @@
+#include "state/QvSimulationState.h"
+
+#include "QvPlatform/Log.h"
+#include "QvPlatform/ThreadPool.h"
+#include "extensions/QvExtensionFactory.h"
+#include "extensions/QvSmartInterface.h"
+#include "modules/Configuration.h"
+#include "state/QvExtensionState.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace QvSim {
+
+/// Captures one extension on a thread of the pool.
+class Task : public QvPlatform::ThreadPool::WorkUnit
+{
+public:
+    explicit Task(QvExtension* extension)
+        : mExtension(extension)
+        , mState(std::make_unique<QvExtensionState>())
+    {
+    }
+
+    void process() override { mState->loadState(mExtension); }
+
+    std::unique_ptr<QvExtensionState> takeState() { return std::move(mState); }
+
+private:
+    QvExtension* mExtension;
+    std::unique_ptr<QvExtensionState> mState;
+};
+
+namespace {
+
+using QvContent::Configuration;
+
+/// The interpreter behind these extensions runs on the simulation thread only.
+QvFactoryKey const kPythonScriptingKey{
+    QvUuid("723526ba-8f84-54e7-84a9-1be34d842ef3"), "Scripting", "Dynamics Python", "QvSimPython"};
+
+/// The priority that configurations report.
+constexpr std::int32_t kConfigurationPriority = 1;
+
+void _addReason(std::string* reasons, std::string const& reason)
+{
+    if (reasons) {
+        *reasons += (reasons->empty() ? "" : "\n") + reason;
+    }
+}
+
+/// What a captured configuration is restored into, to be compared with the live one.
+QvSmartInterface<Configuration> makeScratchConfiguration()
+{
+    QvSmartInterface<Configuration> configuration(QvExtensionFactory::create(Configuration::kFactoryKey));
+    if (!configuration) {
+        Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+        new Configuration(extension.get());
+        configuration = extension.get();
+    }
+    return configuration;
+}
+
+using IdentifiedAction = std::pair<std::pair<std::uint64_t, std::uint64_t>, QvContent::eConfigurationAction>;
+
+/// The references of a configuration, whatever their order was. By the raw id: the scratch configuration stands outside
+/// the content, where a captured reference into one of several instances finds any of them.
+std::vector<IdentifiedAction> sortedReferences(Configuration const& configuration)
+{
+    std::vector<IdentifiedAction> references;
+    for (auto const& reference : configuration.getReferencedExtensions()) {
+        references.emplace_back(reference.extension.getContentID().getRawIDAsWords(), reference.action);
+    }
+    std::sort(references.begin(), references.end());
+    return references;
+}
+
+/// Empty when the live configuration is as it was captured.
+std::string findDifference(Configuration& captured, Configuration& live)
+{
+    QvObject const* const owner = live.getProxy()->getOwner();
+    std::string const place = live.getName() + " ( in " + (owner ? owner->getName() : std::string()) + " ) ";
+    bool const wasActive = captured.getActivateField().getValue();
+    if (wasActive != live.getActivateField().getValue()) {
+        return place + "needs to be " + (wasActive ? "activated." : "deactivated.");
+    }
+    return sortedReferences(captured) == sortedReferences(live) ? "" : place + "has changed.";
+}
+
+} // namespace
+
+bool QvSimulationState::ExtensionStatePrioritySorter::operator()(
+    std::unique_ptr<QvExtensionState> const& left, std::unique_ptr<QvExtensionState> const& right) const
+{
+    return left->getRestorePriority() < right->getRestorePriority();
+}
+
+QvSimulationState::QvSimulationState() = default;
+
+QvSimulationState::QvSimulationState(QvSimulationState const& other)
+    : QvRefCount(other)
+    , mSimulationTime(other.mSimulationTime)
+    , mFrameNumber(other.mFrameNumber)
+{
+    for (auto const& state : other.mExtensionStates) {
+        mExtensionStates.emplace_hint(mExtensionStates.end(), state->clone());
+    }
+}
+
+QvSimulationState::QvSimulationState(QvSimulationState&& other) noexcept
+    : mExtensionStates(std::move(other.mExtensionStates))
+    , mSimulationTime(other.mSimulationTime)
+    , mFrameNumber(other.mFrameNumber)
+{
+    other.mExtensionStates.clear();
+}
+
+QvSimulationState& QvSimulationState::operator=(QvSimulationState const& other)
+{
+    if (this != &other) {
+        *this = QvSimulationState(other);
+    }
+    return *this;
+}
+
+QvSimulationState& QvSimulationState::operator=(QvSimulationState&& other) noexcept
+{
+    if (this != &other) {
+        mExtensionStates = std::move(other.mExtensionStates);
+        other.mExtensionStates.clear();
+        mSimulationTime = other.mSimulationTime;
+        mFrameNumber = other.mFrameNumber;
+    }
+    return *this;
+}
+
+QvSimulationState::~QvSimulationState() = default;
+
+void QvSimulationState::add(std::unique_ptr<QvExtensionState> state)
+{
+    if (!state) {
+        Qv::LogError("QvSimulationState::add: state can't be nullptr.\n");
+        return;
+    }
+    mExtensionStates.insert(std::move(state));
+}
+
+void QvSimulationState::add(Qv::QvArray<QvExtension*> const& extensions)
+{
+    std::vector<Task> tasks;
+    tasks.reserve(extensions.size());
+    for (QvExtension* const extension : extensions) {
+        if (extension->getCreationKey().uuid == kPythonScriptingKey.uuid) {
+            add(std::make_unique<QvExtensionState>(extension));
+        } else {
+            tasks.emplace_back(extension);
+        }
+    }
+    QvPlatform::ThreadPoolExecute(*QvPlatform::ThreadPool::instance(0), tasks);
+    for (Task& task : tasks) {
+        add(task.takeState());
+    }
+}
+
+bool QvSimulationState::canRestore(std::string* reasons) const
+{
+    QvSmartInterface<Configuration> scratch;
+    bool fits = true;
+    for (auto const& state : mExtensionStates) {
+        if (state->getRestorePriority() > kConfigurationPriority) {
+            break;
+        }
+        if (state->getRestorePriority() < kConfigurationPriority) {
+            continue;
+        }
+        std::string reason = "A configuration has been removed from the content.";
+        if (auto* const live = implementationAs<Configuration>(state->getExtension())) {
+            if (!scratch) {
+                scratch = makeScratchConfiguration();
+            }
+            state->restore(scratch.getExtension());
+            reason = findDifference(*scratch, *live);
+        }
+        if (!reason.empty()) {
+            _addReason(reasons, reason);
+            fits = false;
+        }
+    }
+    return fits;
+}
+
+void QvSimulationState::restore() const
+{
+    if (canRestore(nullptr)) {
+        for (auto const& state : mExtensionStates) {
+            state->restore();
+        }
+    }
+}
+
+void QvSimulationState::restorePositionsAndOutputs() const
+{
+    if (canRestore(nullptr)) {
+        for (auto const& state : mExtensionStates) {
+            state->restorePositionsAndOutputs();
+        }
+    }
+}
+
+void QvSimulationState::reset()
+{
+    mSimulationTime = 0;
+    mFrameNumber = 0;
+    mExtensionStates.clear();
+}
+
+} // namespace QvSim
