@@ -64,8 +64,8 @@ QvSmartInterface<Configuration> makeScratchConfiguration()
 
 using IdentifiedAction = std::pair<std::pair<std::uint64_t, std::uint64_t>, QvContent::eConfigurationAction>;
 
-/// The references of a configuration, whatever their order was. By the raw id: the scratch configuration stands outside
-/// the content, where a captured reference into one of several instances finds any of them.
+/// The references of a configuration, whatever their order was. By the raw id, which is what a captured reference finds
+/// its extension by: the same content may be loaded from two files.
 std::vector<IdentifiedAction> sortedReferences(Configuration const& configuration)
 {
     std::vector<IdentifiedAction> references;

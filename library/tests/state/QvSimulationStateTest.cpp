@@ -251,17 +251,16 @@ TEST_F(ConfiguredContent, GivesAReasonForEachConfiguration)
     EXPECT_FALSE(state.canRestore(nullptr));
 }
 
-TEST_F(ConfiguredContent, IsRestoredInEachInstance)
+TEST_F(ConfiguredContent, MayHoldTheSameContentFromTwoFiles)
 {
-    m_box->_setDefinitionFileName("crane.object");
-    auto const first = m_box->instantiate();
-    auto const second = m_box->instantiate();
-    for (auto const& instance : {first, second}) {
-        QvSimulationState state;
-        state.add({instance->findExtensionByName("Night", true)});
-        std::string reasons;
-        EXPECT_TRUE(state.canRestore(&reasons)) << reasons;
-    }
+    QvContentID id = m_pump->getContentID();
+    id.setFile("copy.object");
+    auto const copy = m_pump->clone(id);
+    refer(copy.get(), eConfigurationAction::kModify);
+    QvSimulationState state;
+    state.add({m_extension.get()});
+    std::string reasons;
+    EXPECT_TRUE(state.canRestore(&reasons)) << reasons;
 }
 
 } // namespace
