@@ -18,6 +18,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 namespace QvSim {
 
@@ -32,7 +33,7 @@ namespace QvSim::Monitoring {
 /// is alive, whether all expected applications are ready, and who holds the data store. One of the application's own
 /// modules.
 ///
-/// Belongs to the simulation thread; any thread may register listeners, though not from inside their callback.
+/// Belongs to the simulation thread; any thread may register listeners.
 class ProcessMonitorModule : public ISimulatorModule, public IApplicationInternal, public SimulatorMonitor
 {
 public:
@@ -63,23 +64,35 @@ public:
     void updateDataStoreNode();
 
 private:
+    /// A process that is alive, and when it was last heard from. The record holds whole seconds only.
+    struct AliveProcess
+    {
+        QvProcessInfo info;
+        Timer::Time heard;
+    };
+
     void _handleSpontaneousAliveNotice(EventData const& data);
     void _updateApplicationsReadyStatus();
     void _setDataStore(QvProcessID const& id);
-    void _fireEventProcessesAliveChanged();
+    void _fireEventProcessesAliveChanged() const;
+    std::vector<QvProcessInfo> getProcesses() const;
+    void notifyApplicationsReady();
+    void announceNewApplication(QvProcessInfo const& peer);
     void accumulateFrame();
     void generateMeasurements(QvProcessInfo& info);
     void sendAliveNotice(double elapsed);
-    bool removeSilentProcesses();
+    void recreateSilentEventChannel(double elapsed);
 
-    std::map<QvProcessID, QvProcessInfo> m_processes;
-    std::optional<Timer::Timer> m_noticeTimer;
+    std::map<QvProcessID, AliveProcess> m_processes;
+    Timer::Timer m_noticeTimer;
     EventListener m_noticeListener;
     QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
     std::uint64_t m_expectedApplicationCount = 1;
+    /// How many processes each process knows that was ever heard from.
     std::map<QvProcessID, std::uint64_t> m_knownCounts;
     bool m_newApplicationAnnounced = false;
-    double m_eventChannelCountdown = 10.0;
+    double m_eventChannelCountdown;
+    /// Changes under the listeners' mutex: nobody who registers meanwhile misses it.
     bool m_allApplicationsReady = false;
     std::optional<QvProcessID> m_dataStoreNode;
     ProcessMeasurements m_cycleMeasurements;

@@ -159,6 +159,8 @@ void ApplicationObject::createInternalModules(ApplicationContextData& services)
 {
     m_applicationModule = addInternal(ApplicationModule::create(), "Application Module");
     m_connectionModule = addInternal(ConnectionModule::create(), "Connection Module");
+    m_processMonitorModule = addInternal(Monitoring::ProcessMonitorModule::create(), "ProcessMonitor Module");
+    services.m_simulatorMonitor = m_processMonitorModule.get();
     m_profilerModule = addInternal(ProfilerModule::create(), "Profiler Module");
     services.m_profiler = m_profilerModule.get();
     addInternal(AnimationModule::create(), "Animation module");

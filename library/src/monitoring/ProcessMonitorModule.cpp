@@ -1,0 +1,411 @@
+#include "monitoring/ProcessMonitorModule.h"
+
+#include "QvPlatform/Log.h"
+#include "application/ApplicationContext.h"
+#include "application/QvApplication.h"
+#include "application/QvSimulatorModule.h"
+#include "distribution/NetworkConfiguration.h"
+#include "distribution/QvSharedEventChannel.h"
+#include "distribution/QvSharedKinematic.h"
+#include "events/EventManagerInternal.h"
+#include "extensions/QvWeakInterface.h"
+#include "monitoring/IProcessMonitorExtension.h"
+
+#include <algorithm>
+#include <exception>
+#include <mutex>
+
+namespace QvSim::Monitoring {
+
+QvFactoryKey const ProcessMonitorModule::kInternalFactoryKey{
+    QvUuid("1421c2a5-ab4a-5e27-b0d9-15283bb212c2"), "Application", "ProcessMonitorModule", ""};
+
+EventId const ProcessMonitorModule::kSpontaneousAliveNoticeEvent =
+    EventManagerInternal::createInternalEventId("Application: Alive Notification");
+
+namespace {
+
+// Seconds.
+constexpr double kNoticePeriod = 2.0;
+constexpr double kLongestSilence = 3.0;
+constexpr double kEventChannelPatience = 10.0;
+
+/// Runs steps that all have to be done, whatever one of them throws. The first exception passes on at the end.
+class AllSteps
+{
+public:
+    template <class Step>
+    bool run(Step const& step)
+    {
+        try {
+            step();
+            return true;
+        } catch (...) {
+            if (!m_failure) {
+                m_failure = std::current_exception();
+            }
+            return false;
+        }
+    }
+
+    void finish() const
+    {
+        if (m_failure) {
+            std::rethrow_exception(m_failure);
+        }
+    }
+
+private:
+    std::exception_ptr m_failure;
+};
+
+void logDetected(QvProcessID const& process)
+{
+    Qv::LogInfo("SimulatorMonitor: Successfully detected process with PID %d on host \"%s\".", process.getProcessID(),
+        process.getHostName().c_str());
+}
+
+} // namespace
+
+QvSmartInterface<ProcessMonitorModule> ProcessMonitorModule::create()
+{
+    Qv::QvSmartPtr<QvSimulatorModule> const proxy(new QvSimulatorModule(
+        QvSimulatorModule::kDefaultPriority, QvSimulatorModule::kDefaultPriority, QvSimulatorModule::kDefaultPriority));
+    auto* const module = new ProcessMonitorModule(proxy.get());
+    module->setFactoryKey(kInternalFactoryKey);
+    return module;
+}
+
+ProcessMonitorModule::ProcessMonitorModule(QvSimulatorModule* proxy)
+    : ISimulatorModule(proxy, 0)
+    , m_eventChannelCountdown(kEventChannelPatience)
+{
+}
+
+ProcessMonitorModule::~ProcessMonitorModule() = default;
+
+void ProcessMonitorModule::onAddToApplication(QvApplication* application)
+{
+    m_noticeListener = application->getApplicationContext().getEventManager()->registerListener(
+        kSpontaneousAliveNoticeEvent, [this](EventData const& data) { _handleSpontaneousAliveNotice(data); });
+
+    auto const info = QvProcessInfo::currentProcess(application, 0, 0, 0);
+    m_processes.insert_or_assign(info.getProcessID(), AliveProcess{info, {}});
+    m_knownCounts[info.getProcessID()] = 1;
+    _updateApplicationsReadyStatus();
+    EventManagerInternal::sendEventRemotelyImmediately(kSpontaneousAliveNoticeEvent, info.toEventData());
+}
+
+void ProcessMonitorModule::onRemoveFromApplication(QvApplication*)
+{
+    m_processes.clear();
+    m_knownCounts.clear();
+    _updateApplicationsReadyStatus();
+    m_noticeListener.unregister();
+    m_dataStoreNode.reset();
+    m_firstUpdateDone = false;
+}
+
+void ProcessMonitorModule::onUpdate(eApplicationMode)
+{
+    if (!m_firstUpdateDone) {
+        logDetected(QvProcessID::currentProcessID());
+        m_firstUpdateDone = true;
+    }
+    accumulateFrame();
+
+    m_noticeTimer.start();
+    double const elapsed = m_noticeTimer.elapsed();
+    bool const noticeIsDue = elapsed > kNoticePeriod;
+    if (noticeIsDue) {
+        m_noticeTimer.reset();
+        sendAliveNotice(elapsed);
+    }
+    Timer::Time const now;
+    auto const silent =
+        std::erase_if(m_processes, [&](auto const& process) { return now - process.second.heard >= kLongestSilence; });
+    if (noticeIsDue || silent != 0) {
+        _fireEventProcessesAliveChanged();
+    }
+}
+
+// What this process tells
+
+void ProcessMonitorModule::accumulateFrame()
+{
+    ApplicationContext const context = getApplicationContext();
+    m_cycleMeasurements.accumulate(context.getCycleTime());
+    m_waitMeasurements.accumulate(context.getWaitTime());
+    m_appUpdateMeasurements.accumulate(context.getApplicationUpdateTime());
+
+    std::uint32_t const frame = context.getFrame();
+    if (context.getApplicationMode() != eApplicationMode::kEditing && !context.isPaused() && frame >= m_lastFrame) {
+        std::uint32_t const step = frame - m_lastFrame;
+        m_repeatedFramesMeasurements.accumulate(step == 0 ? 1 : 0);
+        m_skippedFramesMeasurements.accumulate(step == 0 ? 0 : step - 1);
+    }
+    m_lastFrame = frame;
+}
+
+void ProcessMonitorModule::generateMeasurements(QvProcessInfo& info)
+{
+    ProcessMeasurements* const all[] = {&m_cycleMeasurements, &m_waitMeasurements, &m_appUpdateMeasurements,
+        &m_repeatedFramesMeasurements, &m_skippedFramesMeasurements};
+    for (ProcessMeasurements* const measurements : all) {
+        measurements->generate();
+    }
+    info.setCycleMeasurements(m_cycleMeasurements);
+    info.setWaitMeasurements(m_waitMeasurements);
+    info.setAppUpdateMeasurements(m_appUpdateMeasurements);
+    info.setRepeatedFramesMeasurements(m_repeatedFramesMeasurements);
+    info.setSkippedFramesMeasurements(m_skippedFramesMeasurements);
+    for (ProcessMeasurements* const measurements : all) {
+        measurements->reset();
+    }
+}
+
+void ProcessMonitorModule::sendAliveNotice(double elapsed)
+{
+    std::int64_t lastDataTime = 0;
+    std::int64_t lastEventTime = 0;
+    if (m_networkConfiguration) {
+        if (QvSharedKinematic* const channel = m_networkConfiguration->getKinematicChannel()) {
+            lastDataTime = isMaster() ? channel->getLastSendTime() : channel->getLastReceiveTime();
+        }
+        if (QvSharedEventChannel const* const channel = m_networkConfiguration->getEventChannel()) {
+            lastEventTime = channel->mLastReceiveTime;
+        }
+        recreateSilentEventChannel(elapsed);
+    }
+
+    auto info = QvProcessInfo::currentProcess(getApplication(), lastDataTime, lastEventTime, m_knownCounts.size());
+    generateMeasurements(info);
+    EventManagerInternal::sendEventRemotely(kSpontaneousAliveNoticeEvent, info.toEventData());
+    QvProcessID const& id = info.getProcessID();
+    Qv::LogTrace("SimulatorMonitor: Alive notice for %s:%d\n", id.getHostName().c_str(), id.getProcessID());
+    m_processes.insert_or_assign(id, AliveProcess{info, {}});
+}
+
+void ProcessMonitorModule::recreateSilentEventChannel(double elapsed)
+{
+    if (m_expectedApplicationCount < 2 || m_knownCounts.size() > 1) {
+        return;
+    }
+    m_eventChannelCountdown -= elapsed;
+    if (m_eventChannelCountdown <= 0) {
+        Qv::LogInfo("SimulatorMonitor::onUpdate(): Recreating event channel because the current process does not seem "
+                    "to be able to receive events.");
+        m_networkConfiguration->recreateEventChannel();
+        m_eventChannelCountdown = kEventChannelPatience;
+    }
+}
+
+// What the others tell
+
+void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
+{
+    auto const info = QvProcessInfo::fromEventData(data);
+    QvProcessID const& id = info.getProcessID();
+    if (!m_knownCounts.contains(id)) {
+        logDetected(id);
+    }
+    m_knownCounts[id] = info.getKnownProcessesCount();
+    m_knownCounts[QvProcessID::currentProcessID()] = m_knownCounts.size();
+
+    // A process that was not expected is alive all the same.
+    AllSteps steps;
+    if (steps.run([&] { _updateApplicationsReadyStatus(); })) {
+        announceNewApplication(info);
+    }
+    if (!info.getDataStorePath().empty()) {
+        _setDataStore(id);
+    }
+    AliveProcess& process = m_processes[id];
+    process.info.copyProcessInfoOnly(info);
+    process.heard = {};
+    _fireEventProcessesAliveChanged();
+    steps.finish();
+    Qv::LogTrace("SimulatorMonitor: Received Spontaneous Alive Notice from %s:%d\n", id.getHostName().c_str(),
+        id.getProcessID());
+}
+
+void ProcessMonitorModule::announceNewApplication(QvProcessInfo const& peer)
+{
+    if (m_newApplicationAnnounced || peer.isCurrentProcess()) {
+        return;
+    }
+    if (!peer.isReceivingEvents() || !m_allApplicationsReady) {
+        Qv::LogTrace("SimulatorMonitor: Received heart beat from %s:%d but is not ready\n",
+            peer.getProcessID().getHostName().c_str(), peer.getProcessID().getProcessID());
+        return;
+    }
+    auto const ownID = static_cast<std::uint32_t>(QvProcessID::currentProcessID().getProcessID());
+    Qv::LogDebug("SimulatorMonitor: Process %u sending New Application event\n", ownID);
+    EventData data;
+    data << ownID;
+    getApplicationContext().getEventManager()->sendEvent(QvApplication::kNewNetworkApplicationAddedEvent, data);
+    m_newApplicationAnnounced = true;
+}
+
+std::vector<QvProcessInfo> ProcessMonitorModule::getProcesses() const
+{
+    std::vector<QvProcessInfo> processes;
+    processes.reserve(m_processes.size());
+    for (auto const& [id, process] : m_processes) {
+        processes.push_back(process.info);
+    }
+    return processes;
+}
+
+void ProcessMonitorModule::_fireEventProcessesAliveChanged() const
+{
+    auto const processes = getProcesses();
+    // An extension may have others removed.
+    std::vector<QvWeakInterface<IProcessMonitorExtension>> extensions;
+    for (auto const& extension : getModuleProxy()->getManagedExtensions()) {
+        extensions.emplace_back(extension.get());
+    }
+    for (auto const& extension : extensions) {
+        if (extension) {
+            extension->onProcessesAliveChanged(processes);
+        }
+    }
+}
+
+void ProcessMonitorModule::onExtensionAdded(QvExtension* extension)
+{
+    if (auto* const processMonitor = implementationAs<IProcessMonitorExtension>(extension)) {
+        _addManagedExtension(extension);
+        processMonitor->onProcessesAliveChanged(getProcesses());
+    } else if (!m_networkConfiguration) {
+        m_networkConfiguration = extension;
+    }
+}
+
+void ProcessMonitorModule::onExtensionRemoved(QvExtension* extension)
+{
+    if (implementationAs<IProcessMonitorExtension>(extension)) {
+        _removeManagedExtension(extension);
+    } else if (m_networkConfiguration.getExtension() == extension) {
+        m_networkConfiguration = {};
+    }
+}
+
+// Readiness
+
+unsigned long ProcessMonitorModule::getApplicationCount()
+{
+    return m_expectedApplicationCount;
+}
+
+void ProcessMonitorModule::setApplicationCount(unsigned long count)
+{
+    if (m_firstUpdateDone) {
+        Qv::LogError("SimulatorMonitor: Cannot set the application count after the QvApplication's first update.");
+        return;
+    }
+    m_expectedApplicationCount = count;
+    {
+        std::lock_guard const lock(m_listenersMutex);
+        m_allApplicationsReady = false;
+    }
+    Qv::LogInfo("SimulatorMonitor: Waiting for %d applications.", static_cast<int>(count));
+    _updateApplicationsReadyStatus();
+}
+
+bool ProcessMonitorModule::areAllApplicationsReady()
+{
+    return m_allApplicationsReady;
+}
+
+void ProcessMonitorModule::_updateApplicationsReadyStatus()
+{
+    std::uint64_t const expected = m_expectedApplicationCount;
+    if (m_allApplicationsReady || expected > m_knownCounts.size()) {
+        return;
+    }
+    if (expected < m_knownCounts.size()) {
+        Qv::LogError("SimulatorMonitor::_updateApplicationsReadyStatus(): An unexpected situation occurred. <%d> "
+                     "applications were expected and <%d> were received.\n",
+            static_cast<int>(expected), static_cast<int>(m_knownCounts.size()));
+    } else if (!std::all_of(m_knownCounts.begin(), m_knownCounts.end(),
+                   [&](auto const& known) { return known.second == expected; })) {
+        return;
+    }
+    notifyApplicationsReady();
+}
+
+void ProcessMonitorModule::notifyApplicationsReady()
+{
+    std::lock_guard const lock(m_listenersMutex);
+    m_allApplicationsReady = true;
+    Qv::LogInfo("SimulatorMonitor: All %d applications in the simulator are ready.",
+        static_cast<int>(m_expectedApplicationCount));
+    // They are told once: none may miss it because another one throws or has others unregistered.
+    AllSteps steps;
+    for (Listener* const listener : std::set<Listener*>(m_listeners)) {
+        if (m_listeners.contains(listener)) {
+            steps.run([&] { listener->onApplicationsReady(); });
+        }
+    }
+    steps.finish();
+}
+
+void ProcessMonitorModule::registerListener(Listener* listener)
+{
+    bool isLate = false;
+    {
+        std::lock_guard const lock(m_listenersMutex);
+        m_listeners.insert(listener);
+        isLate = m_allApplicationsReady;
+    }
+    if (isLate) {
+        QvWeakInterface<ProcessMonitorModule> const self(getProxy());
+        getApplicationContext().executeLater([self, listener] {
+            if (self) {
+                std::lock_guard const lock(self->m_listenersMutex);
+                if (self->m_listeners.contains(listener)) {
+                    listener->onApplicationsReady();
+                }
+            }
+        });
+    }
+}
+
+void ProcessMonitorModule::unregisterListener(Listener* listener)
+{
+    std::lock_guard const lock(m_listenersMutex);
+    m_listeners.erase(listener);
+}
+
+// The data store
+
+bool ProcessMonitorModule::isMaster()
+{
+    return getApplication() && getApplication()->isMaster();
+}
+
+std::string ProcessMonitorModule::getDataStoreNode()
+{
+    return m_dataStoreNode ? m_dataStoreNode->toString() : std::string();
+}
+
+bool ProcessMonitorModule::isDataStoreNode()
+{
+    return m_dataStoreNode ? *m_dataStoreNode == QvProcessID::currentProcessID() : m_knownCounts.size() == 1;
+}
+
+void ProcessMonitorModule::updateDataStoreNode()
+{
+    _setDataStore(QvProcessID::currentProcessID());
+}
+
+void ProcessMonitorModule::_setDataStore(QvProcessID const& id)
+{
+    if (!m_dataStoreNode) {
+        m_dataStoreNode = id;
+        Qv::LogInfo("SimulatorMonitor: setting '%s' as the data store.", id.toString().c_str());
+    }
+}
+
+} // namespace QvSim::Monitoring

@@ -1,0 +1,278 @@
+#include "monitoring/ProcessMonitorModule.h"
+
+#include "../events/InMemoryNetwork.h"
+#include "QvPlatform/Clock.h"
+#include "application/ApplicationContext.h"
+#include "application/QvApplication.h"
+#include "events/EventManagerInternal.h"
+#include "events/QvErrorHandler.h"
+#include "events/QvRuntimeError.h"
+#include "monitoring/IProcessMonitorExtension.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <ctime>
+#include <functional>
+#include <stdexcept>
+
+using namespace QvSim;
+using Monitoring::ProcessMonitorModule;
+using Monitoring::QvProcessID;
+using Monitoring::QvProcessInfo;
+using testing::ElementsAre;
+
+namespace {
+
+/// What another process says of itself.
+struct Peer
+{
+    std::string host;
+    std::uint64_t knownProcesses = 1;
+    std::string dataStorePath = {};
+    bool receivesEvents = true;
+};
+
+/// An extension that keeps the last list of processes.
+class ProcessList : public IExtension, public Monitoring::IProcessMonitorExtension
+{
+public:
+    explicit ProcessList(QvExtension* proxy)
+        : IExtension(proxy, 0)
+    {
+    }
+
+    ~ProcessList() override = default;
+
+    void onProcessesAliveChanged(std::vector<QvProcessInfo> const& processes) override
+    {
+        ++reports;
+        hosts.clear();
+        for (QvProcessInfo const& process : processes) {
+            hosts.push_back(process.isCurrentProcess() ? "self" : process.getProcessID().getHostName());
+        }
+    }
+
+    int reports = 0;
+    std::vector<std::string> hosts;
+};
+
+struct ReadyListener : SimulatorMonitor::Listener
+{
+    void onApplicationsReady() override
+    {
+        ++calls;
+        if (reaction) {
+            reaction();
+        }
+    }
+
+    int calls = 0;
+    std::function<void()> reaction;
+};
+
+class Network : public InMemoryNetworkConfiguration
+{
+public:
+    using InMemoryNetworkConfiguration::InMemoryNetworkConfiguration;
+
+    void recreateEventChannel() override { ++recreated; }
+
+    /// The alive notices sent since the last call.
+    std::vector<QvProcessInfo> takeNotices()
+    {
+        std::vector<QvProcessInfo> notices;
+        for (auto const& batch : std::exchange(channel.batches, {})) {
+            for (QvSimEvent const& event : batch) {
+                if (EventId(event.ID()) == ProcessMonitorModule::kSpontaneousAliveNoticeEvent) {
+                    notices.push_back(QvProcessInfo::fromEventData(EventData(event.constData())));
+                }
+            }
+        }
+        return notices;
+    }
+
+    int recreated = 0;
+};
+
+class ProcessMonitorTest : public testing::Test
+{
+protected:
+    ProcessMonitorTest()
+        : m_formerLevel(Qv::LogGetLevel())
+    {
+        Qv::LogSetLevel(Qv::eLogError);
+        QvErrorHandler::sLogToConsole = false;
+        m_application = QvApplication::create();
+        m_application->getApplicationContext().getData()->m_syncMode = eSynchronizationMode::kSyncOff;
+        m_application->add(m_list->getProxy());
+    }
+
+    ~ProcessMonitorTest() override
+    {
+        m_application = nullptr;
+        QvErrorHandler::sLogToConsole = true;
+        Qv::LogSetLevel(m_formerLevel);
+    }
+
+    SimulatorMonitor& monitor() { return *m_application->getApplicationContext().getSimulatorMonitor(); }
+
+    static void receive(Peer const& peer)
+    {
+        EventData data;
+        data << peer.host << 7 << "simulator" << false << 0 << false << 0.0 << "" << true << peer.receivesEvents
+             << peer.knownProcesses << std::int64_t(0) << peer.dataStorePath;
+        for (int i = 0; i < 20; ++i) {
+            data << 0.0;
+        }
+        EventManagerInternal::sendEventLocallyImmediately(ProcessMonitorModule::kSpontaneousAliveNoticeEvent, data);
+    }
+
+    void runFor(double seconds)
+    {
+        constexpr double kStep = 0.25;
+        for (double time = 0; time < seconds; time += kStep) {
+            m_clock.advance(kStep);
+            m_application->update();
+        }
+    }
+
+    Network& addNetwork()
+    {
+        Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+        auto& network = *new Network(extension.get());
+        m_application->add(extension.get());
+        return network;
+    }
+
+    Qv::eLogLevel m_formerLevel;
+    QvPlatform::ManualClock m_clock;
+    Qv::QvSmartPtr<QvExtension> m_listExtension{new QvExtension};
+    ProcessList* m_list = new ProcessList(m_listExtension.get());
+    Qv::QvSmartPtr<QvApplication> m_application;
+};
+
+} // namespace
+
+TEST_F(ProcessMonitorTest, AProcessAloneIsReadyAtOnce)
+{
+    EXPECT_TRUE(monitor().areAllApplicationsReady());
+    EXPECT_TRUE(monitor().isMaster());
+    EXPECT_TRUE(monitor().isDataStoreNode());
+    EXPECT_EQ(monitor().getDataStoreNode(), "");
+    EXPECT_THAT(m_list->hosts, ElementsAre("self"));
+
+    ReadyListener listener;
+    ReadyListener gone;
+    monitor().registerListener(&listener);
+    monitor().registerListener(&gone);
+    monitor().unregisterListener(&gone);
+    EXPECT_EQ(listener.calls, 0);
+    runFor(1);
+    EXPECT_EQ(listener.calls, 1);
+    EXPECT_EQ(gone.calls, 0);
+    EXPECT_THROW(monitor().setApplicationCount(2), QvRuntimeError);
+    EXPECT_EQ(monitor().getApplicationCount(), 1u);
+}
+
+TEST_F(ProcessMonitorTest, TheSimulatorIsReadyWhenEveryProcessKnowsAllOthers)
+{
+    int announcements = 0;
+    auto const announced = m_application->getApplicationContext().getEventManager()->registerListener(
+        QvApplication::kNewNetworkApplicationAddedEvent, [&](EventData const& data) {
+            std::uint32_t process = 0;
+            data >> process;
+            EXPECT_EQ(process, static_cast<std::uint32_t>(QvProcessID::currentProcessID().getProcessID()));
+            ++announcements;
+        });
+    ReadyListener first;
+    ReadyListener second;
+    first.reaction = second.reaction = [] { throw std::runtime_error("listener"); };
+    monitor().registerListener(&first);
+    monitor().registerListener(&second);
+    monitor().setApplicationCount(3);
+
+    receive({"b", 2});
+    receive({"c", 3});
+    EXPECT_FALSE(monitor().areAllApplicationsReady());
+    EXPECT_EQ(first.calls + second.calls, 0);
+    receive({"b", 3, "", false});
+    EXPECT_TRUE(monitor().areAllApplicationsReady());
+    EXPECT_EQ(first.calls, 1);
+    EXPECT_EQ(second.calls, 1);
+    runFor(0.5);
+    EXPECT_EQ(announcements, 0);
+    receive({"c", 3});
+    receive({"b", 3});
+    runFor(0.5);
+    EXPECT_EQ(announcements, 1);
+}
+
+TEST_F(ProcessMonitorTest, AProcessIsAliveUntilItIsSilentForThreeSeconds)
+{
+    monitor().setApplicationCount(2);
+    receive({"b", 2});
+    EXPECT_THAT(m_list->hosts, ElementsAre("b", "self"));
+    runFor(2.75);
+    EXPECT_THAT(m_list->hosts, ElementsAre("b", "self"));
+    int const reports = m_list->reports;
+    runFor(0.25);
+    EXPECT_THAT(m_list->hosts, ElementsAre("self"));
+    EXPECT_EQ(m_list->reports, reports + 1);
+    EXPECT_TRUE(monitor().areAllApplicationsReady());
+    EXPECT_FALSE(monitor().isDataStoreNode());
+}
+
+TEST_F(ProcessMonitorTest, AProcessThatWasNotExpectedIsAliveAllTheSame)
+{
+    monitor().setApplicationCount(2);
+    receive({"b", 1});
+    receive({"c", 1, "/data"}); // the error throws
+    EXPECT_FALSE(monitor().areAllApplicationsReady());
+    EXPECT_THAT(m_list->hosts, ElementsAre("b", "c", "self"));
+    EXPECT_EQ(monitor().getDataStoreNode(), "c:7");
+}
+
+TEST_F(ProcessMonitorTest, TheFirstDataStoreStays)
+{
+    receive({"b", 2, "/data"});
+    EXPECT_FALSE(monitor().isDataStoreNode());
+    m_application->setDataStorePath(testing::TempDir());
+    receive({"c", 2, "/other"});
+    EXPECT_EQ(monitor().getDataStoreNode(), "b:7");
+}
+
+TEST_F(ProcessMonitorTest, TellsTheOthersHowItRunsEveryTwoSeconds)
+{
+    Network& network = addNetwork();
+    runFor(2.5);
+    auto notices = network.takeNotices();
+    ASSERT_EQ(notices.size(), 1u);
+    EXPECT_TRUE(notices[0].isCurrentProcess());
+    EXPECT_EQ(notices[0].getKnownProcessesCount(), 1u);
+    EXPECT_FALSE(notices[0].isReceivingEvents());
+    EXPECT_FALSE(notices[0].isDataChannelAlive());
+
+    network.channel.mLastReceiveTime = std::time(nullptr);
+    m_application->setFrame(m_application->getFrame() + 5); // the master sends no frames after it
+    runFor(2.25);
+    notices = network.takeNotices();
+    ASSERT_EQ(notices.size(), 1u);
+    EXPECT_TRUE(notices[0].isReceivingEvents());
+    EXPECT_EQ(notices[0].getSkippedFramesMeasurements().getTotal(), 4);
+    EXPECT_EQ(notices[0].getSkippedFramesMeasurements().getMaximum(), 4);
+    EXPECT_EQ(notices[0].getRepeatedFramesMeasurements().getTotal(), 8);
+}
+
+TEST_F(ProcessMonitorTest, MakesTheEventChannelAnewWhileItHearsOfNobody)
+{
+    monitor().setApplicationCount(2);
+    Network& network = addNetwork();
+    runFor(9);
+    EXPECT_EQ(network.recreated, 0);
+    runFor(3);
+    EXPECT_EQ(network.recreated, 1);
+    receive({"b", 2});
+    runFor(12);
+    EXPECT_EQ(network.recreated, 1);
+}
