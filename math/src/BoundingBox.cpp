@@ -30,8 +30,8 @@ Vector3T<T> turnedExtent(Vector3T<T> const& extent, Matrix44T<T> const& matrix)
 template <class T>
 void BoundingBoxT<T>::init()
 {
-    mMin.set(kLargest<T>, kLargest<T>, kLargest<T>);
-    mMax.set(-kLargest<T>, -kLargest<T>, -kLargest<T>);
+    mEnds[0].set(kLargest<T>, kLargest<T>, kLargest<T>);
+    mEnds[1].set(-kLargest<T>, -kLargest<T>, -kLargest<T>);
 }
 
 template <class T>
@@ -41,54 +41,30 @@ T BoundingBoxT<T>::radius() const
 }
 
 template <class T>
-void BoundingBoxT<T>::expandBy(T x, T y, T z)
-{
-    *this += BoundingBoxT(x, y, z, x, y, z);
-}
-
-template <class T>
 void BoundingBoxT<T>::expandBy(BoundingSphere const& sphere)
 {
     for (unsigned long axis = 0; axis < 3; ++axis) {
-        mMin[axis] = static_cast<T>(std::min<double>(mMin[axis], sphere.center()[axis] - sphere.radius()));
-        mMax[axis] = static_cast<T>(std::max<double>(mMax[axis], sphere.center()[axis] + sphere.radius()));
+        getMin()[axis] = static_cast<T>(std::min<double>(getMin()[axis], sphere.center()[axis] - sphere.radius()));
+        getMax()[axis] = static_cast<T>(std::max<double>(getMax()[axis], sphere.center()[axis] + sphere.radius()));
     }
-}
-
-template <class T>
-BoundingBoxT<T>& BoundingBoxT<T>::operator+=(BoundingBoxT const& box)
-{
-    for (unsigned long axis = 0; axis < 3; ++axis) {
-        mMin[axis] = std::min(mMin[axis], box.mMin[axis]);
-        mMax[axis] = std::max(mMax[axis], box.mMax[axis]);
-    }
-    return *this;
-}
-
-template <class T>
-BoundingBoxT<T> BoundingBoxT<T>::intersect(BoundingBoxT const& box) const
-{
-    BoundingBoxT overlap;
-    for (unsigned long axis = 0; axis < 3; ++axis) {
-        overlap.mMin[axis] = std::max(mMin[axis], box.mMin[axis]);
-        overlap.mMax[axis] = std::min(mMax[axis], box.mMax[axis]);
-    }
-    return overlap;
 }
 
 template <class T>
 bool BoundingBoxT<T>::intersect(Vector3T<T> const& origin, Vector3T<T> const& direction) const
 {
+    // The comparisons below would take an empty box for a huge one, and pass over what is not a number.
+    if (!valid() || !origin.isFinite() || !direction.isFinite())
+        return false;
     if (direction.isZero())
-        return origin.x() > mMin.x() && origin.x() < mMax.x() && origin.y() > mMin.y() && origin.y() < mMax.y()
-            && origin.z() > mMin.z() && origin.z() < mMax.z();
+        return origin.x() > getMin().x() && origin.x() < getMax().x() && origin.y() > getMin().y() &&
+               origin.y() < getMax().y() && origin.z() > getMin().z() && origin.z() < getMax().z();
 
     T enter = -std::numeric_limits<T>::infinity();
     T leave = std::numeric_limits<T>::infinity();
     for (unsigned long axis = 0; axis < 3; ++axis) {
         T const inverse = direction[axis] == T(0) ? kLargest<T> : T(1) / direction[axis];
-        T const toMin = inverse * (mMin[axis] - origin[axis]);
-        T const toMax = inverse * (mMax[axis] - origin[axis]);
+        T const toMin = inverse * (getMin()[axis] - origin[axis]);
+        T const toMax = inverse * (getMax()[axis] - origin[axis]);
         enter = std::max(enter, std::min(toMin, toMax));
         leave = std::min(leave, std::max(toMin, toMax));
     }

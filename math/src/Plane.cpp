@@ -17,42 +17,9 @@ PlaneT<T>::PlaneT(Vector3T<T> const& p0, Vector3T<T> const& p1, Vector3T<T> cons
 }
 
 template <class T>
-void PlaneT<T>::set(T a, T b, T c, T d)
-{
-    mA = a;
-    mB = b;
-    mC = c;
-    mD = d;
-    calculateUpperLowerBBCorners();
-}
-
-template <class T>
-void PlaneT<T>::set(Vector4T<T> const& coefficients)
-{
-    set(coefficients.x(), coefficients.y(), coefficients.z(), coefficients.w());
-}
-
-template <class T>
 void PlaneT<T>::_set(Vector3T<T> const& normal, Vector3T<T> const& point)
 {
     set(normal.x(), normal.y(), normal.z(), -(normal * point));
-}
-
-template <class T>
-int PlaneT<T>::intersectBoundingSphere(Vector3T<T> const& center, T radius) const
-{
-    T const centerDistance = distance(center);
-    if (centerDistance > radius)
-        return 1;
-    return centerDistance < -radius ? -1 : 0;
-}
-
-template <class T>
-int PlaneT<T>::intersect(BoundingBoxT<T> const& box) const
-{
-    if (distance(box.corner(mLowerCorner)) > 0)
-        return 1;
-    return distance(box.corner(mUpperCorner)) < 0 ? -1 : 0;
 }
 
 template <class T>

@@ -91,6 +91,18 @@ TYPED_TEST(BoundingBox, IsHitByWholeLines)
             << test.origin.x() << " " << test.direction.x() << " " << test.direction.y();
 }
 
+TYPED_TEST(BoundingBox, IsHitByNoLineWithoutABoxOrALine)
+{
+    using Point = Vector3T<TypeParam>;
+    TypeParam const nan = std::numeric_limits<TypeParam>::quiet_NaN();
+    EXPECT_FALSE(BoundingBoxT<TypeParam>().intersect(Point(0, 0, 0), Point(1, 0, 0)));
+    // What two boxes with a gap between them share.
+    auto const gap = this->unit.intersect(BoundingBoxT<TypeParam>(3, 0, 0, 4, 1, 1));
+    EXPECT_FALSE(gap.intersect(Point(2, -5, 0.5), Point(0, 1, 0)));
+    EXPECT_FALSE(this->unit.intersect(Point(0.5, nan, 0.5), Point(1, 0, 0)));
+    EXPECT_FALSE(this->unit.intersect(Point(0.5, 0.5, 0.5), Point(1, 0, nan)));
+}
+
 TYPED_TEST(BoundingBox, MovesWithAMatrix)
 {
     double const s = std::sqrt(0.5);

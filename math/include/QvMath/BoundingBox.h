@@ -3,6 +3,8 @@
 #include "QvMath/Matrix44.h"
 #include "QvMath/Vector3.h"
 
+#include <algorithm>
+
 namespace QvMath {
 
 class BoundingSphere;
@@ -26,19 +28,22 @@ public:
 
     void set(T xMin, T yMin, T zMin, T xMax, T yMax, T zMax)
     {
-        mMin.set(xMin, yMin, zMin);
-        mMax.set(xMax, yMax, zMax);
+        mEnds[0].set(xMin, yMin, zMin);
+        mEnds[1].set(xMax, yMax, zMax);
     }
 
     void set(Vector3T<T> const& min, Vector3T<T> const& max)
     {
-        mMin = min;
-        mMax = max;
+        mEnds[0] = min;
+        mEnds[1] = max;
     }
 
-    bool valid() const { return mMax.x() >= mMin.x() && mMax.y() >= mMin.y() && mMax.z() >= mMin.z(); }
+    bool valid() const
+    {
+        return getMax().x() >= getMin().x() && getMax().y() >= getMin().y() && getMax().z() >= getMin().z();
+    }
 
-    Vector3T<T> center() const { return (mMin + mMax) * T(0.5); }
+    Vector3T<T> center() const { return (getMin() + getMax()) * T(0.5); }
 
     /// The squared length of half the diagonal.
     T radius2() const { return getBBSize().normSquare() * T(0.25); }
@@ -47,46 +52,43 @@ public:
     T radius() const;
 
     /// Corners 0 to 7: bit 0 of the number picks the maximum of x, bit 1 that of y, bit 2 that of z.
-    Vector3T<T> corner(unsigned c) const
-    {
-        return {c & 1 ? mMax.x() : mMin.x(), c & 2 ? mMax.y() : mMin.y(), c & 4 ? mMax.z() : mMin.z()};
-    }
+    Vector3T<T> corner(unsigned c) const { return {mEnds[c & 1].x(), mEnds[c >> 1 & 1].y(), mEnds[c >> 2 & 1].z()}; }
 
-    Vector3T<T> getBBSize() const { return mMax - mMin; }
+    Vector3T<T> getBBSize() const { return getMax() - getMin(); }
 
-    T xMin() const { return mMin.x(); }
+    T xMin() const { return getMin().x(); }
 
-    T yMin() const { return mMin.y(); }
+    T yMin() const { return getMin().y(); }
 
-    T zMin() const { return mMin.z(); }
+    T zMin() const { return getMin().z(); }
 
-    T xMax() const { return mMax.x(); }
+    T xMax() const { return getMax().x(); }
 
-    T yMax() const { return mMax.y(); }
+    T yMax() const { return getMax().y(); }
 
-    T zMax() const { return mMax.z(); }
+    T zMax() const { return getMax().z(); }
 
-    T& xMin() { return mMin.x(); }
+    T& xMin() { return getMin().x(); }
 
-    T& yMin() { return mMin.y(); }
+    T& yMin() { return getMin().y(); }
 
-    T& zMin() { return mMin.z(); }
+    T& zMin() { return getMin().z(); }
 
-    T& xMax() { return mMax.x(); }
+    T& xMax() { return getMax().x(); }
 
-    T& yMax() { return mMax.y(); }
+    T& yMax() { return getMax().y(); }
 
-    T& zMax() { return mMax.z(); }
+    T& zMax() { return getMax().z(); }
 
-    Vector3T<T> const& getMin() const { return mMin; }
+    Vector3T<T> const& getMin() const { return mEnds[0]; }
 
-    Vector3T<T> const& getMax() const { return mMax; }
+    Vector3T<T> const& getMax() const { return mEnds[1]; }
 
-    Vector3T<T>& getMin() { return mMin; }
+    Vector3T<T>& getMin() { return mEnds[0]; }
 
-    Vector3T<T>& getMax() { return mMax; }
+    Vector3T<T>& getMax() { return mEnds[1]; }
 
-    void expandBy(T x, T y, T z);
+    void expandBy(T x, T y, T z) { *this += BoundingBoxT(x, y, z, x, y, z); }
 
     /// Takes the sphere's extent as it stands, also that of an empty sphere.
     void expandBy(BoundingSphere const& sphere);
@@ -100,24 +102,31 @@ public:
     BoundingBoxT operator+(BoundingSphere const& sphere) const { return BoundingBoxT(*this) += sphere; }
 
     /// The smallest box around both.
-    BoundingBoxT& operator+=(BoundingBoxT const& box);
+    BoundingBoxT& operator+=(BoundingBoxT const& box)
+    {
+        set(_lower(getMin(), box.getMin()), _upper(getMax(), box.getMax()));
+        return *this;
+    }
 
     BoundingBoxT operator+(BoundingBoxT const& box) const { return BoundingBoxT(*this) += box; }
 
     /// The box that both share; not valid when they share none.
-    BoundingBoxT intersect(BoundingBoxT const& box) const;
+    BoundingBoxT intersect(BoundingBoxT const& box) const
+    {
+        return {_upper(getMin(), box.getMin()), _lower(getMax(), box.getMax())};
+    }
 
     /// Boxes that only touch intersect.
     bool intersects(BoundingBoxT const& box) const { return intersect(box).valid(); }
 
     bool contains(Vector3T<T> const& point) const
     {
-        return isBetween(point.x(), mMin.x(), mMax.x()) && isBetween(point.y(), mMin.y(), mMax.y()) &&
-               isBetween(point.z(), mMin.z(), mMax.z());
+        return isBetween(point.x(), getMin().x(), getMax().x()) && isBetween(point.y(), getMin().y(), getMax().y()) &&
+               isBetween(point.z(), getMin().z(), getMax().z());
     }
 
-    /// Whether the whole line, behind the origin too, passes through the inside of the box. Without a direction: whether
-    /// the origin lies inside.
+    /// Whether the whole line, behind the origin too, passes through the inside of the box. Without a direction:
+    /// whether the origin lies inside. No line hits a box that is not valid.
     bool intersect(Vector3T<T> const& origin, Vector3T<T> const& direction) const;
 
     /// The box around this one as the matrix moves it. A box that is not valid stays as it is.
@@ -129,8 +138,17 @@ public:
     static bool isBetween(T value, T low, T high) { return value >= low && high >= value; }
 
 private:
-    Vector3T<T> mMin;
-    Vector3T<T> mMax;
+    static Vector3T<T> _lower(Vector3T<T> const& a, Vector3T<T> const& b)
+    {
+        return {std::min(a.x(), b.x()), std::min(a.y(), b.y()), std::min(a.z(), b.z())};
+    }
+
+    static Vector3T<T> _upper(Vector3T<T> const& a, Vector3T<T> const& b)
+    {
+        return {std::max(a.x(), b.x()), std::max(a.y(), b.y()), std::max(a.z(), b.z())};
+    }
+
+    Vector3T<T> mEnds[2]; ///< the minimum and the maximum, by number for corner()
 };
 
 extern template class BoundingBoxT<float>;

@@ -34,8 +34,19 @@ public:
     /// Counter-clockwise points as seen from the inside. Points on one line give a zero normal.
     PlaneT(Vector3T<T> const& p0, Vector3T<T> const& p1, Vector3T<T> const& p2);
 
-    void set(T a, T b, T c, T d);
-    void set(Vector4T<T> const& coefficients);
+    void set(T a, T b, T c, T d)
+    {
+        mA = a;
+        mB = b;
+        mC = c;
+        mD = d;
+        calculateUpperLowerBBCorners();
+    }
+
+    void set(Vector4T<T> const& coefficients)
+    {
+        set(coefficients.x(), coefficients.y(), coefficients.z(), coefficients.w());
+    }
 
     Vector4T<T> getAsVector4() const { return {mA, mB, mC, mD}; }
 
@@ -45,8 +56,20 @@ public:
     T distance(Vector3T<T> const& point) const { return mA * point.x() + mB * point.y() + mC * point.z() + mD; }
 
     /// 1 wholly inside, -1 wholly outside, 0 across the plane.
-    int intersectBoundingSphere(Vector3T<T> const& center, T radius) const;
-    int intersect(BoundingBoxT<T> const& box) const;
+    int intersectBoundingSphere(Vector3T<T> const& center, T radius) const
+    {
+        T const centerDistance = distance(center);
+        if (centerDistance > radius)
+            return 1;
+        return centerDistance < -radius ? -1 : 0;
+    }
+
+    int intersect(BoundingBoxT<T> const& box) const
+    {
+        if (distance(box.corner(mLowerCorner)) > 0)
+            return 1;
+        return distance(box.corner(mUpperCorner)) < 0 ? -1 : 0;
+    }
 
     /// Makes distance() a true distance. The normal must not be zero.
     void makeUnitLength();
