@@ -1,6 +1,7 @@
 #include "monitoring/QvProfiler.h"
 
 #include "QvPlatform/Clock.h"
+#include "QvPlatform/QvThread.h"
 #include "RecordedLog.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvExtension.h"
@@ -63,6 +64,13 @@ private:
 
     std::string text;
 };
+
+/// Registrations last until the process ends: a test that looks at its first one needs a name of its own each time.
+std::string freshName()
+{
+    static int sNames = 0;
+    return "Fresh" + std::to_string(++sNames);
+}
 
 struct QvProfilerTest : testing::Test
 {
@@ -221,27 +229,28 @@ TEST_F(QvProfilerTest, FiltersByCategoryFromTheNextFrameOn)
 TEST_F(QvProfilerTest, RecordsACategoryOnlyOnceItIsRegistered)
 {
     Collector& collector = addCollector("First");
-    QvProfilingSectionInfo* const info = QvProfiler::registerSection("Late", "LateCategory", "the first text");
+    std::string const category = freshName();
+    QvProfilingSectionInfo* const info = QvProfiler::registerSection("Late", category, "the first text");
     auto const run = [&] {
         frame([&] { QvScopedProfilingSection const section(info); });
         return collector.take();
     };
     profiler.enableFiltering(true);
-    profiler.enableCategory(true, "LateCategory");
+    profiler.enableCategory(true, category);
     {
         RecordedLog const log;
         EXPECT_EQ(run(), "");
         ASSERT_EQ(log.messages().size(), 1u);
-        EXPECT_EQ(
-            log.messages()[0].text, "QvProfiler: LateCategory category is not registered, no profiling data recorded.");
+        EXPECT_EQ(log.messages()[0].text,
+            "QvProfiler: " + category + " category is not registered, no profiling data recorded.");
     }
-    EXPECT_TRUE(QvProfiler::registerCategory("LateCategory"));
-    EXPECT_FALSE(QvProfiler::registerCategory("LateCategory"));
+    EXPECT_TRUE(QvProfiler::registerCategory(category));
+    EXPECT_FALSE(QvProfiler::registerCategory(category));
     EXPECT_FALSE(QvProfiler::registerCategory(""));
     EXPECT_EQ(run(), "Late ");
-    EXPECT_EQ(QvProfiler::registerSection("Late", "LateCategory", "another text"), info);
+    EXPECT_EQ(QvProfiler::registerSection("Late", category, "another text"), info);
     EXPECT_EQ(info->getDescription(), "the first text");
-    EXPECT_EQ(QvProfiler::getSectionInfo("Late", "LateCategory"), info);
+    EXPECT_EQ(QvProfiler::getSectionInfo("Late", category), info);
     EXPECT_EQ(QvProfiler::getSectionInfo("Late", ""), nullptr);
 }
 
@@ -261,9 +270,10 @@ TEST_F(QvProfilerTest, ReportsASectionUnderTheNameOfEachInstance)
     EXPECT_EQ(QvProfiler::registerAlternateName(outer, ""), nullptr);
     EXPECT_EQ(QvProfiler::registerAlternateName(nullptr, "Crane"), nullptr);
 
-    EXPECT_TRUE(QvProfiler::registerValueDescription(outer, "Count", "how many"));
-    EXPECT_FALSE(QvProfiler::registerValueDescription(outer, "Count", "again"));
-    EXPECT_EQ(outer->getValueDescriptions().at("Count"), "how many");
+    QvProfilingSectionInfo const* const info = QvProfiler::registerSection(freshName(), "Engine", "");
+    EXPECT_TRUE(QvProfiler::registerValueDescription(info, "Count", "how many"));
+    EXPECT_FALSE(QvProfiler::registerValueDescription(info, "Count", "again"));
+    EXPECT_EQ(info->getValueDescriptions().at("Count"), "how many");
 }
 
 TEST_F(QvProfilerTest, AScopeThatOutlivesTheMeasuringWritesIntoNoOtherSection)
@@ -327,12 +337,14 @@ TEST_F(QvProfilerTest, ThreadsRecordWhileFramesAndSettingsChange)
                 QvScopedProfilingSection a(outer);
                 QvScopedProfilingSection const b(inner);
                 a.addValue("Count", 1);
+                Qv::QvThreadMicroSleep(1); // or they finish more than the collector below can take
             }
         });
     }
     std::size_t sections = 0;
     collector.look = [&](QvProfilingSection const& section) {
-        EXPECT_EQ(section.getName(), "Outer");
+        // Measuring may begin between the two scopes.
+        EXPECT_TRUE(section.getName() == "Outer" || section.getSubSections().empty());
         EXPECT_LE(section.getSubSections().size(), 1u);
         ++sections;
     };
