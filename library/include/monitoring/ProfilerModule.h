@@ -51,7 +51,7 @@ public:
     QvProfilingSection* beginSection(
         QvProfilingSectionInfo const* info, QvProfilingSectionInfoAlternate const* alternate, void* tag);
     void endCurrentSection();
-    std::uint64_t getCurrentCategory() const;
+    std::uint64_t getCurrentCategory();
     void setCurrentCategory(std::uint64_t id);
     static void setDirty();
 

@@ -47,7 +47,7 @@ public:
     void addValue(std::string_view name, double value);
     void addTimestamp(std::string_view name);
     /// The category of sections that have none of their own. 0 is none.
-    std::uint64_t getCurrentCategory() const;
+    std::uint64_t getCurrentCategory();
     void setCurrentCategory(std::uint64_t id);
 
     // For scopes, which may outlive their section: nothing happens when that use of the section is over.
@@ -119,9 +119,10 @@ private:
 
     static ThreadState& threadState();
     /// Null while the calling thread has none.
-    ProfilingData* getThreadData() const;
+    ProfilingData* getThreadData();
     ProfilingData& makeThreadData();
-    void synchronize(ThreadState& state) const;
+    void synchronize(ThreadState& state, bool make);
+    Qv::QvSmartPtr<ProfilingData> registerThread();
 
     QvProfilingSectionInfo* findRegistered(QvProfilingSectionInfo const* info) const;
     bool isRegistered(IProfilingDataCollector const* collector) const;

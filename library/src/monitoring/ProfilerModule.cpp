@@ -220,7 +220,7 @@ void ProfilerModule::endCurrentSection()
     QvProfilerImpl::instance().endCurrentSection();
 }
 
-std::uint64_t ProfilerModule::getCurrentCategory() const
+std::uint64_t ProfilerModule::getCurrentCategory()
 {
     return QvProfilerImpl::instance().getCurrentCategory();
 }

@@ -188,11 +188,11 @@ QvProfilerImpl::ThreadState& QvProfilerImpl::threadState()
     return state;
 }
 
-QvProfilerImpl::ProfilingData* QvProfilerImpl::getThreadData() const
+QvProfilerImpl::ProfilingData* QvProfilerImpl::getThreadData()
 {
     ThreadState& state = threadState();
     if (state.revision != m_revision.load(std::memory_order_acquire)) {
-        synchronize(state);
+        synchronize(state, false);
     }
     return state.data.get();
 }
@@ -203,27 +203,19 @@ QvProfilerImpl::ProfilingData& QvProfilerImpl::makeThreadData()
         return *data;
     }
     ThreadState& state = threadState();
-    {
-        std::lock_guard const lock(m_threadLock);
-        // There may be data of a thread that has ended and whose id has come again: what it finished is kept.
-        Qv::QvSmartPtr<ProfilingData>& data = m_threads[Qv::QvThreadGetID()];
-        if (!data) {
-            data = new ProfilingData;
-            data->resets = m_resets;
-        }
-        data->discardOpenSections();
-        data->currentCategory = 0;
-        state.data = data;
-    }
-    synchronize(state);
+    synchronize(state, true);
     return *state.data;
 }
 
-void QvProfilerImpl::synchronize(ThreadState& state) const
+/// Under one lock: a reset may come at any time, and drops the data that it finds.
+void QvProfilerImpl::synchronize(ThreadState& state, bool make)
 {
     std::lock_guard const lock(m_threadLock);
     if (state.data && state.data->resets != m_resets) {
         state.data = nullptr;
+    }
+    if (!state.data && make) {
+        state.data = registerThread();
     }
     if (state.data) {
         if (state.data->stops != m_stops) {
@@ -233,6 +225,21 @@ void QvProfilerImpl::synchronize(ThreadState& state) const
         state.data->settings = m_active;
     }
     state.revision = m_revision.load(std::memory_order_relaxed);
+}
+
+/// The caller holds the thread lock.
+Qv::QvSmartPtr<QvProfilerImpl::ProfilingData> QvProfilerImpl::registerThread()
+{
+    Qv::QvSmartPtr<ProfilingData>& data = m_threads[Qv::QvThreadGetID()];
+    if (data) {
+        // From a thread that has ended and whose id has come again. What it finished is kept.
+        data->discardOpenSections();
+        data->currentCategory = 0;
+    } else {
+        data = new ProfilingData;
+        data->resets = m_resets;
+    }
+    return data;
 }
 
 QvProfilingSection* QvProfilerImpl::beginSection(
@@ -302,7 +309,7 @@ void QvProfilerImpl::addTimestamp(std::string_view name)
     }
 }
 
-std::uint64_t QvProfilerImpl::getCurrentCategory() const
+std::uint64_t QvProfilerImpl::getCurrentCategory()
 {
     ProfilingData const* const data = isProfilingEnabled() ? getThreadData() : nullptr;
     return data ? data->currentCategory : 0;

@@ -333,11 +333,13 @@ TEST_F(QvProfilerTest, ThreadsRecordWhileFramesAndSettingsChange)
     std::vector<std::thread> threads;
     for (int count = 0; count < 3; ++count) {
         threads.emplace_back([&] {
-            while (!stop) {
+            for (int runs = 0; !stop; ++runs) {
                 QvScopedProfilingSection a(outer);
                 QvScopedProfilingSection const b(inner);
                 a.addValue("Count", 1);
-                Qv::QvThreadMicroSleep(1); // or they finish more than the collector below can take
+                if (runs % 32 == 0) {
+                    Qv::QvThreadMicroSleep(1); // or they finish more than the collector below can take
+                }
             }
         });
     }
@@ -348,10 +350,10 @@ TEST_F(QvProfilerTest, ThreadsRecordWhileFramesAndSettingsChange)
         EXPECT_LE(section.getSubSections().size(), 1u);
         ++sections;
     };
-    for (int frames = 0; frames < 300 || sections == 0; ++frames) {
+    for (int frames = 0; frames < 1000 || sections == 0; ++frames) {
         profiler.enableFiltering(frames % 5 == 0);
         profiler.setPeriod(1 + frames % 2);
-        if (frames % 50 == 0) {
+        if (frames % 3 == 0) {
             profiler.reset();
         }
         frame([] { std::this_thread::yield(); });
