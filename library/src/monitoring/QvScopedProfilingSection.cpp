@@ -27,6 +27,9 @@ QvScopedProfilingSection::QvScopedProfilingSection(
 QvScopedProfilingSection::~QvScopedProfilingSection()
 {
     auto& profiler = QvProfilerImpl::instance();
+    if (!profiler.isProfilingEnabled()) {
+        return;
+    }
     if (m_section) {
         profiler._endSection(m_section, m_use);
     }
@@ -52,6 +55,9 @@ void QvScopedProfilingSection::begin(
     QvProfilingSectionInfo const* info, QvProfilingSectionInfoAlternate const* alternate, void* tag)
 {
     auto& profiler = QvProfilerImpl::instance();
+    if (!profiler.isProfilingEnabled()) {
+        return;
+    }
     m_savedCategory = profiler.getCurrentCategory();
     m_section = profiler.beginSection(info, alternate, tag);
     if (m_section) {

@@ -1,0 +1,129 @@
+#include "monitoring/ProfilerModule.h"
+
+#include "QvPlatform/Log.h"
+#include "application/ApplicationObject.h"
+#include "application/QvApplication.h"
+#include "events/EventData.h"
+#include "events/QvErrorHandler.h"
+#include "events/QvEventDispatcher.h"
+#include "modules/Configuration.h"
+#include "monitoring/IProfilingDataCollector.h"
+#include "monitoring/QvProfilerImpl.h"
+#include "monitoring/QvProfilingSection.h"
+#include "objects/QvObject.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+#include <string>
+
+namespace {
+
+using namespace QvSim;
+
+class Collector : public IExtension, public IProfilingDataCollector
+{
+public:
+    explicit Collector(QvExtension* extension)
+        : IExtension(extension, 0)
+        , IProfilingDataCollector(extension)
+    {
+    }
+
+    void collectProfilingData(std::uint64_t, Qv::QvArray<QvProfilingSection*> const& sections) override
+    {
+        for (QvProfilingSection const* const section : sections) {
+            names.insert(section->getName());
+        }
+    }
+
+    std::set<std::string> names;
+};
+
+struct ProfilerModuleTest : testing::Test
+{
+    ProfilerModuleTest()
+    {
+        Qv::LogSetLevel(Qv::eLogError);
+        application = QvApplication::create();
+        application->getApplicationContext().getData()->m_syncMode = eSynchronizationMode::kSyncOff;
+        extension->setName("Recorder");
+        collector = new Collector(extension.get());
+    }
+
+    ~ProfilerModuleTest() override
+    {
+        application = nullptr;
+        Qv::LogSetLevel(formerLevel);
+    }
+
+    Profiler& profiler() { return *application->getApplicationContext().getProfiler(); }
+
+    /// What the collector is shown in the second of two frames: changes need one to take effect.
+    std::set<std::string> measure()
+    {
+        application->update();
+        collector->names.clear();
+        application->update();
+        return collector->names;
+    }
+
+    Qv::eLogLevel const formerLevel = Qv::LogGetLevel();
+    Qv::QvSmartPtr<QvApplication> application;
+    Qv::QvSmartPtr<QvExtension> const extension{new QvExtension};
+    Collector* collector;
+};
+
+} // namespace
+
+TEST_F(ProfilerModuleTest, MeasuresTheFramesOfAnApplicationForItsCollectors)
+{
+    application->add(extension.get());
+    std::set<std::string> const names = measure();
+    EXPECT_TRUE(names.contains("ApplicationUpdate"));
+    EXPECT_TRUE(names.contains("ApplicationUpdate.Update Profiler Settings"));
+    EXPECT_TRUE(names.contains("ApplicationUpdate.Notify Data Collectors"));
+
+    extension->getInput("Enable Profiling Data Collecting").setValue(false);
+    EXPECT_TRUE(measure().empty());
+    EXPECT_FALSE(profiler().isProfilingEnabled());
+    profiler().enableCollector("Recorder", true);
+    EXPECT_FALSE(measure().empty());
+
+    // Another process asks.
+    EventData request;
+    request << "Recorder" << false;
+    QvEventDispatcher::sendEventLocallyImmediately(QvSimEvent(getEnableCollectorEventID(), request.data()));
+    EXPECT_TRUE(measure().empty());
+
+    profiler().enableProfiling(true);
+    application->remove(extension.get());
+    EXPECT_TRUE(measure().empty());
+}
+
+TEST_F(ProfilerModuleTest, SwitchesExtensionsOffAndOnWithoutRemovingThem)
+{
+    application->add(extension.get());
+    EXPECT_FALSE(measure().empty());
+    EXPECT_TRUE(profiler().canDeactivateExtension(extension.get(), false));
+    EXPECT_FALSE(profiler().canDeactivateExtension(extension.get(), true));
+
+    profiler().deactivateExtension(extension.get(), false);
+    EXPECT_TRUE(measure().empty());
+    EXPECT_EQ(application->getExtensionCount(), 1u);
+    EXPECT_FALSE(profiler().canDeactivateExtension(extension.get(), false));
+    EXPECT_TRUE(profiler().canDeactivateExtension(extension.get(), true));
+
+    profiler().deactivateExtension(extension.get(), true);
+    EXPECT_FALSE(measure().empty());
+}
+
+TEST_F(ProfilerModuleTest, KeepsWhatASimulatorCannotDoWithout)
+{
+    EXPECT_FALSE(profiler().canDeactivateExtension(nullptr, false));
+    Qv::QvSmartPtr<QvExtension> const configuration(new QvExtension);
+    configuration->_setCreationKey(QvContent::Configuration::kFactoryKey);
+    EXPECT_FALSE(profiler().canDeactivateExtension(configuration.get(), false));
+    QvExtension* const module = application->getInternals()[0].getExtension();
+    EXPECT_FALSE(profiler().canDeactivateExtension(module, false));
+}

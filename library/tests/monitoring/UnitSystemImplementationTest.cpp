@@ -1,0 +1,111 @@
+#include "monitoring/UnitSystemImplementation.h"
+
+#include "QvPlatform/Log.h"
+#include "application/QvApplication.h"
+#include "events/EventData.h"
+#include "events/EventManager.h"
+#include "events/EventManagerImplementation.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <vector>
+
+namespace {
+
+using namespace QvSim;
+using Dimension = Qv::QvPhysicalDimension;
+
+struct Listener : UnitSystem::Listener
+{
+    void onPreferredUnitSystemChanged(UnitSystem::eType type) override
+    {
+        heard.push_back(type);
+        if (react) {
+            react();
+        }
+    }
+
+    std::vector<UnitSystem::eType> heard;
+    std::function<void()> react;
+};
+
+using Heard = std::vector<UnitSystem::eType>;
+
+struct UnitSystemImplementationTest : testing::Test
+{
+    UnitSystemImplementationTest()
+    {
+        Qv::LogSetLevel(Qv::eLogError);
+        application = QvApplication::create();
+        application->getApplicationContext().getData()->m_syncMode = eSynchronizationMode::kSyncOff;
+        units().registerListener(&listener);
+        units().registerListener(&listener);
+    }
+
+    ~UnitSystemImplementationTest() override
+    {
+        units().unregisterListener(&listener);
+        application = nullptr;
+        Qv::LogSetLevel(formerLevel);
+    }
+
+    UnitSystem& units() { return *application->getApplicationContext().getUnitSystem(); }
+
+    /// As another process does.
+    void request(int type)
+    {
+        EventData data;
+        data << type;
+        application->getApplicationContext().getEventManager()->sendEvent(
+            EventManagerImplementation::createInternalEventId("UnitSystem: Unit System changed"), data);
+        application->update();
+    }
+
+    Qv::eLogLevel const formerLevel = Qv::LogGetLevel();
+    Qv::QvSmartPtr<QvApplication> application;
+    Listener listener;
+};
+
+} // namespace
+
+TEST_F(UnitSystemImplementationTest, AdoptsARequestWhenItsEventArrives)
+{
+    EXPECT_EQ(listener.heard, Heard{UnitSystem::kMetric});
+    units().setPreferred(UnitSystem::kUSCustomary);
+    units().setPreferred(UnitSystem::kUSCustomary);
+    EXPECT_EQ(units().getPreferred(), UnitSystem::kMetric);
+    application->update();
+    EXPECT_EQ(units().getPreferred(), UnitSystem::kUSCustomary);
+    EXPECT_EQ(listener.heard, (Heard{UnitSystem::kMetric, UnitSystem::kUSCustomary}));
+
+    EXPECT_STREQ(units().getPreferredUnitSymbol(Dimension::kLength, Dimension::kLengthKm), "mi");
+    EXPECT_DOUBLE_EQ(units().convertToPreferred(1, Dimension::kLength, Dimension::kStandard), 3.2808399);
+    EXPECT_DOUBLE_EQ(units().convertFromPreferred(3.2808399, Dimension::kLength, Dimension::kStandard), 1);
+    EXPECT_DOUBLE_EQ(units().convertFromPreferred(212, Dimension::kTemperature, Dimension::kStandard), 100);
+}
+
+TEST_F(UnitSystemImplementationTest, CanGoBackToItsOwnLastRequest)
+{
+    request(UnitSystem::kUSCustomary);
+    EXPECT_EQ(units().getPreferred(), UnitSystem::kUSCustomary);
+    units().setPreferred(UnitSystem::kMetric);
+    application->update();
+    EXPECT_EQ(units().getPreferred(), UnitSystem::kMetric);
+}
+
+TEST_F(UnitSystemImplementationTest, IgnoresUnitSystemsThatDoNotExist)
+{
+    request(2);
+    EXPECT_EQ(units().getPreferred(), UnitSystem::kMetric);
+    EXPECT_EQ(listener.heard, Heard{UnitSystem::kMetric});
+}
+
+TEST_F(UnitSystemImplementationTest, ListenersMayLeaveWhileTheyAreTold)
+{
+    Listener second;
+    units().registerListener(&second);
+    listener.react = [&] { units().unregisterListener(&second); };
+    request(UnitSystem::kUSCustomary);
+    EXPECT_EQ(second.heard, Heard{UnitSystem::kMetric});
+}
