@@ -8,18 +8,18 @@
 #include "extensions/QvSmartInterface.h"
 #include "monitoring/MetricsManager.h"
 
-#include <memory>
 #include <string>
 #include <vector>
 
 namespace QvSim {
 
 class EventData;
-class ExtensionBroadcaster;
-class QvObject;
+class QvExtension;
 
-/// Connects the application with a metrics plug-in: it lists the metrics, passes requests on by events, and brings
-/// scoring content into the simulation on all processes. One of the application's own modules.
+/// Connects the application with a metrics plug-in: lists the metrics that it offers, passes requests on to it by
+/// events and keeps the status that it reports. One of the application's own modules.
+///
+/// Belongs to the simulation thread; any thread may call getMetrics().
 class MetricsManagerImplementation : public ISimulatorModule, public IApplicationInternal, public MetricsManager
 {
 public:
@@ -44,12 +44,7 @@ public:
     std::vector<MetricData> getMetrics() const override;
     EventListener registerMetricsCountListener(std::function<void()> callback) override;
 
-    bool addObject(QvObject* object);
-    bool removeObject(QvObject* object);
-    bool addScoringRule(QvObject* object, QvExtension* rule);
-    void removeScoringRule(QvObject* object, QvExtension* rule);
-
-    /// Writes when the metric is recorded into its field.
+    /// Writes into the metric's field when it is recorded.
     void updateMetricField(MetricData const& metric);
     /// "Truck.Engine.Outputs.Rpm"
     std::string getUniqueNameForMetric(QvData::FieldBase const* field);
@@ -65,7 +60,6 @@ private:
     mutable QvPlatform::Mutex m_mutex;
     EventListener m_statusListener;
     EventListener m_updateListener;
-    std::shared_ptr<ExtensionBroadcaster> m_broadcaster;
 };
 
 } // namespace QvSim

@@ -20,6 +20,7 @@
 #include "events/QvEventDispatcher.h"
 #include "extensions/QvExtensionFactory.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "monitoring/MetricsManagerImplementation.h"
 #include "monitoring/ProcessMonitorModule.h"
 #include "monitoring/ProfilerModule.h"
 #include "monitoring/SystemProcessesMonitor.h"
@@ -163,6 +164,7 @@ void ApplicationObject::createInternalModules(ApplicationContextData& services)
     services.m_simulatorMonitor = m_processMonitorModule.get();
     m_profilerModule = addInternal(ProfilerModule::create(), "Profiler Module");
     services.m_profiler = m_profilerModule.get();
+    services.m_metricsManager = addInternal(MetricsManagerImplementation::create(), "Metrics Manager").get();
     addInternal(AnimationModule::create(), "Animation module");
     addInternal(SystemProcessesMonitor::create(), "SystemProcessesMonitor");
     services.m_executeLaterManager = addInternal(ExecuteLaterManager::create(), "Execute Later Manager").get();

@@ -103,7 +103,9 @@ KinematicRecorder::Status const& KinematicRecorderImplementation::getStatus() co
 
 void KinematicRecorderImplementation::_onStatusUpdated(EventData const& data)
 {
-    data >> m_status;
+    Status status = m_status;
+    data >> status; // throws when it is cut short
+    m_status = status;
 }
 
 void KinematicRecorderImplementation::open(std::string const& fileName)

@@ -1,0 +1,48 @@
+#include "state/QvExtensionState.h"
+
+#include "../objects/TestContent.h"
+#include "RecordedLog.h"
+#include "extensions/QvInputOutputContainer.h"
+
+#include <gtest/gtest.h>
+
+using namespace QvSim;
+using namespace TestContent;
+
+TEST(QvExtensionState, IsACopyOfItsOwnThatFitsAnyExtensionOfTheType)
+{
+    auto const source = makePump("source");
+    pumpOf(source.get()).speed = 1.0;
+    QvExtensionState const state(source.get());
+    std::unique_ptr<QvExtensionState> const copy(state.clone());
+    pumpOf(source.get()).speed = 2.0;
+    copy->load();
+    copy->loadState(nullptr);
+
+    auto const other = makePump("other");
+    state.restore(other.get());
+    EXPECT_EQ(pumpOf(other.get()).speed.getValue(), 1.0);
+    copy->restore(other.get());
+    EXPECT_EQ(pumpOf(other.get()).speed.getValue(), 2.0);
+    EXPECT_EQ(copy->getExtension(), source.get());
+    state.restore();
+    EXPECT_EQ(pumpOf(source.get()).speed.getValue(), 1.0);
+}
+
+TEST(QvExtensionState, OfAnExtensionThatIsGoneRestoresNothing)
+{
+    Qv::QvSmartPtr<QvExtension> extension(new QvExtension);
+    QvExtensionState const state(extension.get());
+    EXPECT_EQ(state.getRestorePriority(), 8);
+    EXPECT_EQ(state.getAdditionalData(), "");
+    extension->setName("Crane");
+    extension = nullptr;
+    EXPECT_EQ(state.getExtension(), nullptr);
+
+    RecordedLog const log;
+    state.restore();
+    state.restorePositionsAndOutputs();
+    ASSERT_EQ(log.messages().size(), 2u);
+    EXPECT_EQ(log.messages()[0].text, "QvExtensionState: cannot find object '' to restore state to.\n");
+    EXPECT_EQ(log.messages()[1].text, "QvInputOutputInterfaceState: cannot find object '' to restore state to.\n");
+}
