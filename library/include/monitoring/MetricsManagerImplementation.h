@@ -1,6 +1,7 @@
 #pragma once
 
 #include "QvPlatform/Mutex.h"
+#include "distribution/ExtensionBroadcaster.h"
 #include "events/EventId.h"
 #include "extensions/IApplicationInternal.h"
 #include "extensions/ISimulatorModule.h"
@@ -8,6 +9,7 @@
 #include "extensions/QvSmartInterface.h"
 #include "monitoring/MetricsManager.h"
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -15,6 +17,7 @@ namespace QvSim {
 
 class EventData;
 class QvExtension;
+class QvObject;
 
 /// Connects the application with a metrics plug-in: lists the metrics that it offers, passes requests on to it by
 /// events and keeps the status that it reports. One of the application's own modules.
@@ -44,6 +47,13 @@ public:
     std::vector<MetricData> getMetrics() const override;
     EventListener registerMetricsCountListener(std::function<void()> callback) override;
 
+    // Content that scores the metrics, on all processes. False when it is refused, and while the manager is in no
+    // application.
+    bool addObject(QvObject* object);
+    bool removeObject(QvObject* object);
+    bool addScoringRule(QvObject* object, QvExtension* rule);
+    void removeScoringRule(QvObject* object, QvExtension* rule);
+
     /// Writes into the metric's field when it is recorded.
     void updateMetricField(MetricData const& metric);
     /// "Truck.Engine.Outputs.Rpm"
@@ -53,6 +63,7 @@ public:
 private:
     void _onMetricsStatus(EventData const& data);
     void _onMetricsUpdated(EventData const& data);
+    void pushLater(QvExtension* extension) const;
 
     QvUuid m_sessionId = QvUuid::NullUuid();
     bool m_collectionEnabled = false;
@@ -60,6 +71,7 @@ private:
     mutable QvPlatform::Mutex m_mutex;
     EventListener m_statusListener;
     EventListener m_updateListener;
+    std::optional<ExtensionBroadcaster> m_broadcaster;
 };
 
 } // namespace QvSim

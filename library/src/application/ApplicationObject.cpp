@@ -1,5 +1,6 @@
 #include "application/ApplicationObject.h"
 
+#include "Qv/FlagGuard.h"
 #include "QvPlatform/Directory.h"
 #include "QvPlatform/Filesystem.h"
 #include "QvPlatform/Log.h"
@@ -57,25 +58,6 @@ constexpr int kTypeWithoutContent = 2;
 constexpr int kRemoteAccessCodes[] = {0, 1, 3};
 
 constexpr double kSmallestFrameRate = 0.0001;
-
-/// Keeps a flag set for as long as it lives.
-class FlagGuard
-{
-public:
-    explicit FlagGuard(bool& flag)
-        : m_flag(flag)
-    {
-        m_flag = true;
-    }
-
-    ~FlagGuard() { m_flag = false; }
-
-    FlagGuard(FlagGuard const&) = delete;
-    FlagGuard& operator=(FlagGuard const&) = delete;
-
-private:
-    bool& m_flag;
-};
 
 template <class List, class Value>
 void addOnce(List& list, Value const& value)
@@ -188,7 +170,7 @@ void ApplicationObject::onAddToApplication(QvApplication* application)
     ApplicationContextData& services = *context.getData();
     services.m_applicationMode = m_applicationMode.getValue();
     {
-        FlagGuard const internalPhase(m_internalPhase);
+        Qv::FlagGuard const internalPhase(m_internalPhase);
         createInternalModules(services);
         // From here on these hold what is added from outside.
         m_modules.clear();
@@ -227,7 +209,7 @@ void ApplicationObject::onRemoveFromApplication(QvApplication* application)
     services.m_remoteAccessManager = nullptr;
     services.m_python3Manager = nullptr;
     {
-        FlagGuard const internalPhase(m_internalPhase);
+        Qv::FlagGuard const internalPhase(m_internalPhase);
         auto const internals = m_internals;
         for (auto const& module : internals) {
             getObjectProxy()->remove(module.getExtension());

@@ -8,6 +8,7 @@
 #include "application/ApplicationModule.h"
 #include "application/ApplicationObject.h"
 #include "application/ExecuteLaterManager.h"
+#include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/ErrorManager.h"
 #include "events/EventManagerImplementation.h"
 #include "events/EventManagerInternal.h"
@@ -125,6 +126,7 @@ void QvApplication::start()
     data.m_errorManager = new ErrorManager(data.m_eventManager);
     data.m_syncMode = eSynchronizationMode::kSWAndVSync;
     data.m_kinematicRecorder = new KinematicRecorderImplementation(data.m_eventManager);
+    data.m_extensionBroadcaster = new ExtensionBroadcasterImplementation(this);
     QvEventDispatcher::_enableExternalControl(true);
 
     m_rootObject = ApplicationObject::create();
@@ -191,6 +193,7 @@ QvApplication::~QvApplication()
     QvErrorHandler::Unregister();
     QvErrorHandler::setEventManager(nullptr);
     if (data) {
+        delete std::exchange(data->m_extensionBroadcaster, nullptr);
         delete std::exchange(data->m_kinematicRecorder, nullptr);
         // The error manager holds registrations with the event manager: it goes first.
         delete std::exchange(data->m_errorManager, nullptr);

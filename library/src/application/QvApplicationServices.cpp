@@ -4,6 +4,7 @@
 #include "application/ApplicationModule.h"
 #include "application/ApplicationObject.h"
 #include "application/QvApplication.h"
+#include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/QvErrorHandler.h"
 #include "monitoring/ProfilerModule.h"
 #include "objects/ExtensionTree.h"
@@ -299,6 +300,7 @@ void QvApplication::_reset()
     removeAllModules();
     removeAllExtensions();
     m_profilerModule->reset();
+    m_context.getData()->m_extensionBroadcaster->clear();
 }
 
 } // namespace QvSim

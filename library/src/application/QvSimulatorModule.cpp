@@ -1,5 +1,6 @@
 #include "application/QvSimulatorModule.h"
 
+#include "Qv/FlagGuard.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
 #include "application/QvApplication.h"
@@ -52,25 +53,6 @@ void callGuarded(char const* errorText, char const* unknownErrorText, Hook const
         Qv::LogWarn(unknownErrorText, arguments...);
     }
 }
-
-/// Sets a flag for as long as the guard lives.
-class FlagGuard
-{
-public:
-    explicit FlagGuard(bool& flag)
-        : m_flag(flag)
-    {
-        m_flag = true;
-    }
-
-    ~FlagGuard() { m_flag = false; }
-
-    FlagGuard(FlagGuard const&) = delete;
-    FlagGuard& operator=(FlagGuard const&) = delete;
-
-private:
-    bool& m_flag;
-};
 
 } // namespace
 
@@ -290,7 +272,7 @@ void QvSimulatorModule::_fillState(QvExtensionState& state)
 
 void QvSimulatorModule::restoreImplementationState(QvExtensionState const& state)
 {
-    FlagGuard const restoring(m_restoringState);
+    Qv::FlagGuard const restoring(m_restoringState);
     _restoreAdditionalData(state);
 }
 

@@ -1,5 +1,6 @@
 // The state of an extension: captured for key frames and simulation files, and restored from them.
 
+#include "Qv/FlagGuard.h"
 #include "distribution/QvSerializationUtils.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/IExtension.h"
@@ -16,25 +17,6 @@
 
 namespace QvSim {
 namespace {
-
-/// Sets a flag as long as it lives, whatever an observer throws.
-class Raised
-{
-public:
-    explicit Raised(bool& flag)
-        : m_flag(flag)
-    {
-        m_flag = true;
-    }
-
-    Raised(Raised const&) = delete;
-    Raised& operator=(Raised const&) = delete;
-
-    ~Raised() { m_flag = false; }
-
-private:
-    bool& m_flag;
-};
 
 template <class T>
 void write(std::ostream& stream, T value)
@@ -131,7 +113,7 @@ void QvExtension::_fillState(QvExtensionState& state)
 
 void QvExtension::_restoreState(QvExtensionState const& state)
 {
-    Raised const restoring(m_restoring);
+    Qv::FlagGuard const restoring(m_restoring);
     FieldReader reader(state);
     for (QvData::Container* const container : {getInputContainer(), getOutputContainer(), getParameterContainer()}) {
         reader.readInto(*container, acceptAll);
@@ -141,7 +123,7 @@ void QvExtension::_restoreState(QvExtensionState const& state)
 
 void QvExtension::_restorePositionsAndOutputs(QvExtensionState const& state)
 {
-    Raised const restoring(m_restoring);
+    Qv::FlagGuard const restoring(m_restoring);
     FieldReader reader(state);
     QvWeakInterface<IMobile> const mobile(this);
     reader.readInto(*getInputContainer(), [&](QvData::FieldBase& field, QvData::Types::DataTypeEnum) {

@@ -78,10 +78,12 @@ void MetricsManagerImplementation::onAddToApplication(QvApplication* application
     m_statusListener = events->registerListener(kMetricsStatus, this, &MetricsManagerImplementation::_onMetricsStatus);
     m_updateListener =
         events->registerListener(kMetricsModuleUpdated, this, &MetricsManagerImplementation::_onMetricsUpdated);
+    m_broadcaster.emplace(application);
 }
 
 void MetricsManagerImplementation::onRemoveFromApplication(QvApplication*)
 {
+    m_broadcaster.reset();
     m_statusListener.unregister();
     m_updateListener.unregister();
     std::lock_guard const lock(m_mutex);
@@ -180,6 +182,55 @@ std::vector<MetricData> MetricsManagerImplementation::getMetricsData(QvExtension
     }
     return metrics;
 }
+
+// Scoring content
+
+bool MetricsManagerImplementation::addObject(QvObject* object)
+{
+    if (!m_broadcaster || !object || !getApplication()->add(object)) {
+        return false;
+    }
+    pushLater(object);
+    return true;
+}
+
+bool MetricsManagerImplementation::removeObject(QvObject* object)
+{
+    if (!m_broadcaster || !object) {
+        return false;
+    }
+    m_broadcaster->popExtension(object);
+    getApplication()->remove(object);
+    return true;
+}
+
+bool MetricsManagerImplementation::addScoringRule(QvObject* object, QvExtension* rule)
+{
+    if (!m_broadcaster || !object || !rule || !object->add(rule)) {
+        return false;
+    }
+    pushLater(rule);
+    return true;
+}
+
+void MetricsManagerImplementation::removeScoringRule(QvObject* object, QvExtension* rule)
+{
+    if (m_broadcaster && object && rule) {
+        m_broadcaster->popExtension(rule);
+        object->remove(rule);
+    }
+}
+
+void MetricsManagerImplementation::pushLater(QvExtension* extension) const
+{
+    // Whoever is removed before its turn is refused by the broadcaster.
+    getApplicationContext().executeLater(
+        [broadcaster = *m_broadcaster, held = Qv::QvSmartPtr<QvExtension>(extension)]() mutable {
+            broadcaster.pushExtension(held.get());
+        });
+}
+
+// One metric
 
 void MetricsManagerImplementation::updateMetricField(MetricData const& metric)
 {

@@ -1,8 +1,10 @@
 #include "monitoring/MetricsManagerImplementation.h"
 
+#include "../events/InMemoryNetwork.h"
 #include "../objects/TestContent.h"
 #include "application/ApplicationContext.h"
 #include "application/QvApplication.h"
+#include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/EventManagerInternal.h"
 #include "events/QvErrorHandler.h"
 
@@ -120,4 +122,46 @@ TEST_F(MetricsManagerTest, HoldsWhatThePluginAnswersToItsRequests)
     EventManagerInternal::sendEventLocallyImmediately(MetricsManagerImplementation::kMetricsStatus, status);
     EXPECT_EQ(manager().getSessionId(), session);
     EXPECT_TRUE(manager().metricsCollectionEnabled());
+}
+
+TEST_F(MetricsManagerTest, BringsScoringContentToAllProcesses)
+{
+    using Broadcaster = ExtensionBroadcasterImplementation;
+    InMemoryNetwork network;
+    m_application->getApplicationContext().getData()->m_syncMode = eSynchronizationMode::kSyncOff;
+    auto const sent = [&] {
+        m_application->update();
+        m_application->update();
+        std::vector<EventId> ids;
+        for (auto const& batch : std::exchange(network.channel().batches, {})) {
+            for (QvSimEvent const& event : batch) {
+                EventId const id(event.ID());
+                if (id == Broadcaster::kPushExtensionEvent || id == Broadcaster::kPopExtensionEvent) {
+                    ids.push_back(id);
+                }
+            }
+        }
+        return ids;
+    };
+    using Events = std::vector<EventId>;
+    sent();
+
+    auto const score = TestContent::makeBox("Score");
+    auto const rule = TestContent::makePump("Rule");
+    EXPECT_TRUE(manager().addObject(score.get()));
+    EXPECT_FALSE(manager().addObject(score.get()));
+    EXPECT_EQ(sent(), Events{Broadcaster::kPushExtensionEvent});
+    EXPECT_TRUE(manager().addScoringRule(score.get(), rule.get()));
+    EXPECT_EQ(sent(), Events{Broadcaster::kPushExtensionEvent});
+    manager().removeScoringRule(score.get(), rule.get());
+    EXPECT_EQ(score->getExtensionCount(), 0u);
+    EXPECT_EQ(sent(), Events{Broadcaster::kPopExtensionEvent});
+
+    // Gone again before anybody was told.
+    EXPECT_TRUE(manager().addScoringRule(score.get(), rule.get()));
+    manager().removeScoringRule(score.get(), rule.get());
+    EXPECT_EQ(sent(), Events{Broadcaster::kPopExtensionEvent});
+    EXPECT_TRUE(manager().removeObject(score.get()));
+    EXPECT_FALSE(score->getOwner());
+    EXPECT_FALSE(manager().removeObject(nullptr));
 }

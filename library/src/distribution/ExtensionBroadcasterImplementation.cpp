@@ -1,0 +1,422 @@
+#include "distribution/ExtensionBroadcasterImplementation.h"
+
+#include "PushedExtension.h"
+#include "Qv/FlagGuard.h"
+#include "QvPlatform/Log.h"
+#include "application/QvApplication.h"
+#include "distribution/QvSerializationUtils.h"
+#include "events/EventManagerInternal.h"
+#include "extensions/ImplementationAs.h"
+#include "extensions/QvExtensionFactory.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "objects/ExtensionTree.h"
+#include "objects/QvObject.h"
+
+#include <algorithm>
+#include <map>
+#include <sstream>
+#include <unordered_set>
+
+namespace QvSim {
+
+EventId const ExtensionBroadcasterImplementation::kPushExtensionEvent =
+    EventManagerInternal::createInternalEventId("QvApplication: Push Extension");
+EventId const ExtensionBroadcasterImplementation::kPopExtensionEvent =
+    EventManagerInternal::createInternalEventId("QvApplication: Pop Extension");
+EventId const ExtensionBroadcasterImplementation::kUpdateExtensionIdEvent =
+    EventManagerInternal::createInternalEventId("QvApplication: Update Extension Id");
+
+namespace {
+
+using References = Qv::QvArray<QvContentReference>;
+using IDs = std::unordered_set<QvContentID>;
+
+IDs idsOf(References const& references)
+{
+    IDs ids;
+    for (QvContentReference const& reference : references) {
+        ids.insert(reference.getContentID());
+    }
+    return ids;
+}
+
+/// Strong: content that is ignored for a while is still there.
+void append(References& references, QvExtension* extension)
+{
+    QvContentReference& reference = references.emplace_back();
+    reference.enableStrongReference(true);
+    reference = extension;
+}
+
+/// Null also when several have the raw id: nobody can tell which one is meant.
+Qv::QvSmartPtr<QvExtension> findOnly(PushedIDs::RawID const& rawID)
+{
+    auto const found = QvContentRegistry::getExtensionsFromRawID(rawID);
+    return found.size() == 1 ? Qv::QvSmartPtr<QvExtension>(found.front()) : Qv::QvSmartPtr<QvExtension>();
+}
+
+std::string textOf(std::vector<std::uint8_t> const& bytes)
+{
+    return {bytes.begin(), bytes.end()};
+}
+
+std::vector<std::uint8_t> bytesOf(std::ostringstream const& stream)
+{
+    std::string const text = stream.str();
+    return {text.begin(), text.end()};
+}
+
+/// Makes the extensions of one payload, or finds those that are here already.
+class Receiver
+{
+public:
+    explicit Receiver(References& replicated)
+        : m_replicated(replicated)
+    {
+    }
+
+    Qv::QvSmartPtr<QvExtension> receive(std::string const& payload)
+    {
+        PushedExtension pushed;
+        // Where the plug-in of an extension is missing, the payload itself must tell whether that is an object.
+        if (!read(pushed, payload, false) && !read(pushed, payload, true)) {
+            Qv::LogWarn("ExtensionBroadcaster: Received an extension that cannot be read.\n");
+            return {};
+        }
+        make(pushed, nullptr);
+        if (pushed.extension) {
+            Qv::LogDebug("ExtensionBroadcaster: Processing push of %s\n", pushed.extension->getName().c_str());
+            fill(pushed);
+        }
+        return pushed.extension;
+    }
+
+private:
+    bool read(PushedExtension& pushed, std::string const& payload, bool unknownAreObjects)
+    {
+        pushed = PushedExtension();
+        return pushed.read(payload, [&](PushedExtension const& extension) {
+            Qv::QvSmartPtr<QvExtension> const present = findOnly(extension.ids.extension);
+            Qv::QvSmartPtr<QvExtension> const known = present ? present : getPrototype(extension.key);
+            return known ? known->toObject() != nullptr : unknownAreObjects;
+        });
+    }
+
+    /// Null when no plug-in provides the type.
+    Qv::QvSmartPtr<QvExtension> const& getPrototype(QvFactoryKey const& key)
+    {
+        auto const [entry, isNew] = m_prototypes.try_emplace(key);
+        if (isNew) {
+            entry->second = QvExtensionFactory::create(key);
+        }
+        return entry->second;
+    }
+
+    void make(PushedExtension& pushed, QvObject* parent)
+    {
+        Qv::QvSmartPtr<QvExtension> extension = findOnly(pushed.ids.extension);
+        bool const isNew = !extension;
+        if (isNew) {
+            extension = makeNew(pushed);
+        }
+        if (!extension) {
+            return; // What is below it has no place either.
+        }
+        DynamicField::synchronize(*extension->getInputContainer(), pushed.dynamicFields[0]);
+        DynamicField::synchronize(*extension->getOutputContainer(), pushed.dynamicFields[1]);
+        DynamicField::synchronize(*extension->getParameterContainer(), pushed.dynamicFields[2]);
+        QvObject* const object = extension->toObject();
+        for (PushedExtension& child : pushed.children) {
+            make(child, object);
+        }
+        if (isNew && pushed.ids.owner != PushedIDs::RawID() && !addToOwner(*extension, pushed.ids.owner, parent)) {
+            return;
+        }
+        if (object) {
+            object->_setDefinitionFileName(pushed.definitionFileName);
+        }
+        pushed.extension = extension;
+    }
+
+    Qv::QvSmartPtr<QvExtension> makeNew(PushedExtension const& pushed)
+    {
+        Qv::QvSmartPtr<QvExtension> const prototype = getPrototype(pushed.key);
+        if (!prototype) {
+            return {};
+        }
+        prototype->setName(pushed.name.c_str());
+        auto const [first, second] = pushed.ids.extension;
+        Qv::QvSmartPtr<QvExtension> extension = prototype->clone(QvContentID::createFromWords(first, second));
+        if (extension) {
+            append(m_replicated, extension.get());
+        }
+        return extension;
+    }
+
+    static bool addToOwner(QvExtension& extension, PushedIDs::RawID const& ownerID, QvObject* parent)
+    {
+        Qv::QvSmartPtr<QvExtension> const owner = parent ? Qv::QvSmartPtr<QvExtension>(parent) : findOnly(ownerID);
+        return owner && owner->toObject() && owner->toObject()->add(&extension);
+    }
+
+    static void fill(PushedExtension& pushed)
+    {
+        if (!pushed.extension) {
+            return;
+        }
+        QvExtension& extension = *pushed.extension;
+        Qv::QvInputOutputContainer& fields = *extension.getFieldsContainer();
+        std::istringstream values(pushed.fieldValues, std::ios::in | std::ios::binary);
+        // A new extension has its name, and one that was here keeps the one that it has.
+        QvSerializationUtils::deserializeFieldTree(
+            fields, QvData::Types::kContainerType, values, 0, nullptr,
+            [&](QvData::FieldBase const& field, QvData::Types::DataTypeEnum) {
+                return &field != &fields.getNameField();
+            },
+            true);
+        try {
+            std::istringstream data(pushed.implementationData, std::ios::in | std::ios::binary);
+            implementationOf(&extension)->onLoaded(data, static_cast<int>(extension.getImplementationVersion()));
+        } catch (std::exception const& error) {
+            Qv::LogWarn(
+                "Extension Broadcaster: '%s' fatal error onLoaded() [%s]\n", extension.getName().c_str(), error.what());
+        }
+        for (PushedExtension& child : pushed.children) {
+            fill(child);
+        }
+    }
+
+    References& m_replicated;
+    std::map<QvFactoryKey, Qv::QvSmartPtr<QvExtension>> m_prototypes;
+};
+
+} // namespace
+
+ExtensionBroadcasterImplementation::ExtensionBroadcasterImplementation(QvApplication* application)
+    : m_application(application)
+{
+    using Self = ExtensionBroadcasterImplementation;
+    EventManager& events = *application->getApplicationContext().getEventManager();
+    m_eventListeners << events.registerListener(
+                            QvApplication::kNewNetworkApplicationAddedEvent, this, &Self::_onNewNetworkApplicationAdded)
+                     << events.registerListener(kPushExtensionEvent, this, &Self::_onPushExtension)
+                     << events.registerListener(kPopExtensionEvent, this, &Self::_onPopExtension)
+                     << events.registerListener(kUpdateExtensionIdEvent, this, &Self::_onUpdateId);
+}
+
+ExtensionBroadcasterImplementation::~ExtensionBroadcasterImplementation()
+{
+    m_eventListeners.unregister();
+    clear();
+}
+
+void ExtensionBroadcasterImplementation::clear()
+{
+    for (QvContentReference const& reference : m_listened) {
+        QvContentRegistry::removeListener(this, reference.getContentID());
+    }
+    m_listened.clear();
+    m_pushed.clear();
+    m_replicated.clear();
+}
+
+bool ExtensionBroadcasterImplementation::_isReplicated(QvExtension const* extension) const
+{
+    return std::any_of(m_replicated.begin(), m_replicated.end(),
+        [&](QvContentReference const& reference) { return reference.getTarget() == extension; });
+}
+
+void ExtensionBroadcasterImplementation::listenToTree(QvExtension* extension)
+{
+    IDs listened = idsOf(m_listened);
+    visitExtensions(extension, [&](QvExtension* visited) {
+        if (listened.insert(visited->getContentID()).second) {
+            append(m_listened, visited);
+            QvContentRegistry::addListener(this, visited->getContentID());
+        }
+    });
+}
+
+void ExtensionBroadcasterImplementation::forgetTree(QvExtension* extension)
+{
+    IDs forgotten;
+    visitExtensions(extension, [&](QvExtension* visited) {
+        forgotten.insert(visited->getContentID());
+        QvContentRegistry::removeListener(this, visited->getContentID());
+    });
+    auto const isForgotten = [&](QvContentReference const& reference) {
+        return forgotten.contains(reference.getContentID());
+    };
+    for (References* const references : {&m_pushed, &m_listened}) {
+        References kept;
+        std::remove_copy_if(references->begin(), references->end(), std::back_inserter(kept), isForgotten);
+        references->swap(kept);
+    }
+}
+
+// Sending
+
+bool ExtensionBroadcasterImplementation::pushExtension(QvExtension* extension)
+{
+    if (!extension || !extension->getApplicationContext().isInApplication() ||
+        !extension->getContentID().getAncestors().empty() || !extension->getOwner()) {
+        return false;
+    }
+    _sendPushExtensionEvent(extension);
+    IDs pushed = idsOf(m_pushed);
+    visitExtensions(extension, [&](QvExtension* visited) {
+        if (pushed.insert(visited->getContentID()).second) {
+            append(m_pushed, visited);
+        }
+    });
+    listenToTree(extension);
+    Qv::LogDebug("ExtensionBroadcaster: Pushing %s\n", extension->getName().c_str());
+    return true;
+}
+
+bool ExtensionBroadcasterImplementation::popExtension(QvExtension* extension)
+{
+    if (!extension || _isReplicated(extension) || !extension->getOwner()) {
+        return false;
+    }
+    EventManagerInternal::sendEventRemotely(kPopExtensionEvent, EventData(_getPopData(extension)));
+    forgetTree(extension);
+    return true;
+}
+
+std::vector<std::uint8_t> ExtensionBroadcasterImplementation::_getPushData(QvExtension* extension) const
+{
+    std::ostringstream stream(std::ios::out | std::ios::binary);
+    PushedExtension::describe(*extension).write(stream);
+    return bytesOf(stream);
+}
+
+std::vector<std::uint8_t> ExtensionBroadcasterImplementation::_getPopData(QvExtension const* extension) const
+{
+    std::ostringstream stream(std::ios::out | std::ios::binary);
+    PushedIDs::of(*extension).write(stream);
+    return bytesOf(stream);
+}
+
+void ExtensionBroadcasterImplementation::_sendPushExtensionEvent(QvExtension* extension) const
+{
+    EventManagerInternal::sendEventRemotely(kPushExtensionEvent, EventData(_getPushData(extension)));
+}
+
+void ExtensionBroadcasterImplementation::_onNewNetworkApplicationAdded(EventData const& data)
+{
+    std::uint32_t process = 0;
+    data >> process;
+    Qv::LogTrace("ExtensionBroadcasterImplementation:: processing New Application Event for process %u \n", process);
+    _pushAllExtensions();
+}
+
+void ExtensionBroadcasterImplementation::_pushAllExtensions() const
+{
+    IDs covered;
+    for (QvContentReference const& reference : m_pushed) {
+        Qv::QvSmartPtr<QvExtension> const extension = reference.getExtension();
+        if (!extension || !extension->getOwner() || covered.contains(reference.getContentID())) {
+            continue;
+        }
+        Qv::LogTrace("ExtensionBroadcaster: Re-pushing %s to applications\n", extension->getName().c_str());
+        _sendPushExtensionEvent(extension.get());
+        visitChildren(
+            extension.get(),
+            [&](QvExtension* below) {
+                covered.insert(below->getContentID());
+                return true;
+            },
+            false);
+    }
+}
+
+void ExtensionBroadcasterImplementation::onExtensionIDChanged(QvExtension* extension, QvContentID const& previousID)
+{
+    QvContentID const& id = extension->getContentID();
+    QvContentRegistry::removeListener(this, previousID);
+    QvContentRegistry::addListener(this, id);
+    Qv::LogTrace("ExtensionBroadcaster: onExtensionIDChanged content Id %s to Id %s\n", previousID.toString().c_str(),
+        id.toString().c_str());
+    if (m_applyingReceivedId) {
+        return;
+    }
+    EventData data;
+    for (auto const& [first, second] : {previousID.getRawIDAsWords(), id.getRawIDAsWords()}) {
+        data << first << second;
+    }
+    if (QvObject const* const object = extension->toObject()) {
+        data << object->getDefinitionFileName().c_str();
+    }
+    EventManagerInternal::sendEventRemotely(kUpdateExtensionIdEvent, data);
+}
+
+// Receiving
+
+void ExtensionBroadcasterImplementation::_onPushExtension(EventData const& data)
+{
+    Qv::QvSmartPtr<QvExtension> const extension = _processPushEvent(data.data());
+    if (extension && !extension->getApplicationContext().isInApplication() && _isReplicated(extension.get()) &&
+        m_application->add(extension.get())) {
+        listenToTree(extension.get());
+    }
+}
+
+Qv::QvSmartPtr<QvExtension> ExtensionBroadcasterImplementation::_processPushEvent(
+    std::vector<std::uint8_t> const& payload)
+{
+    return Receiver(m_replicated).receive(textOf(payload));
+}
+
+void ExtensionBroadcasterImplementation::_onPopExtension(EventData const& data)
+{
+    if (Qv::QvSmartPtr<QvExtension> const extension = _processPopEvent(data.data())) {
+        m_application->remove(extension.get());
+        forgetTree(extension.get());
+    }
+}
+
+Qv::QvSmartPtr<QvExtension> ExtensionBroadcasterImplementation::_processPopEvent(
+    std::vector<std::uint8_t> const& payload)
+{
+    std::istringstream stream(textOf(payload), std::ios::in | std::ios::binary);
+    PushedIDs ids;
+    ids.read(stream);
+    Qv::QvSmartPtr<QvExtension> const extension = findOnly(ids.extension);
+    if (extension && ids.owner != PushedIDs::RawID()) {
+        Qv::QvSmartPtr<QvExtension> const owner = findOnly(ids.owner);
+        if (owner && owner->toObject()) {
+            owner->toObject()->remove(extension.get());
+        }
+    }
+    return extension;
+}
+
+void ExtensionBroadcasterImplementation::_onUpdateId(EventData const& data)
+{
+    std::uint64_t words[4] = {};
+    for (std::uint64_t& word : words) {
+        data >> word;
+    }
+    auto const previousID = QvContentID::createFromWords(words[0], words[1]);
+    auto const id = QvContentID::createFromWords(words[2], words[3]);
+    Qv::LogTrace("ExtensionBroadcaster: Updating content Id %s to Id %s\n", previousID.toString().c_str(),
+        id.toString().c_str());
+    Qv::QvSmartPtr<QvExtension> const extension = findOnly(previousID.getRawIDAsWords());
+    if (!extension) {
+        Qv::LogDebug(
+            "ExtensionBroadcaster: Trying to update Id %s, extension not found\n", previousID.toString().c_str());
+        return;
+    }
+    {
+        Qv::FlagGuard const applying(m_applyingReceivedId);
+        extension->_setContentID(id);
+    }
+    if (QvObject* const object = extension->toObject()) {
+        std::string definitionFileName;
+        data >> definitionFileName;
+        object->_setDefinitionFileName(definitionFileName);
+    }
+}
+
+} // namespace QvSim

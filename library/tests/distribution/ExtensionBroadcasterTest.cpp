@@ -1,0 +1,283 @@
+#include "distribution/ExtensionBroadcaster.h"
+
+#include "../events/InMemoryNetwork.h"
+#include "../objects/TestContent.h"
+#include "application/QvApplication.h"
+#include "distribution/ExtensionBroadcasterImplementation.h"
+#include "events/EventManager.h"
+#include "events/QvErrorHandler.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "extensions/RegisterType.h"
+#include "objects/QvContentRegistry.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+
+using namespace QvSim;
+using namespace TestContent;
+
+namespace {
+
+/// A pump with private data.
+class Tank : public Pump
+{
+public:
+    static inline QvFactoryKey const kKey{QvUuid("0a4c62a1-0d4b-4e54-8f3c-5b3a1e1f7a09"), "Test", "Tank", ""};
+
+    using Pump::Pump;
+
+    void onSaving(std::ostream& stream) override { stream << level; }
+
+    void onLoaded(std::istream& stream, int) override
+    {
+        if (!(stream >> level)) {
+            throw std::runtime_error("no level");
+        }
+    }
+
+    int level = 0;
+};
+
+/// A site with two tanks, in an application. What it sends comes back to the same process.
+class ExtensionBroadcasterTest : public testing::Test
+{
+protected:
+    using Implementation = ExtensionBroadcasterImplementation;
+
+    ExtensionBroadcasterTest()
+        : m_formerLevel(Qv::LogGetLevel())
+    {
+        Qv::LogSetLevel(Qv::eLogError);
+        QvErrorHandler::sLogToConsole = false;
+        if (!QvExtensionFactory::isValid(Tank::kKey)) {
+            registerType<QvExtension, Tank>(Tank::kKey);
+        }
+        m_application = QvApplication::create();
+        m_application->getApplicationContext().getData()->m_syncMode = eSynchronizationMode::kSyncOff;
+        m_site = makeBox("Site");
+        m_site->_setDefinitionFileName("site.object");
+        m_application->add(m_site.get());
+        addTank("First", 1);
+        addTank("Second", 2);
+    }
+
+    ~ExtensionBroadcasterTest() override
+    {
+        m_site = nullptr;
+        m_application = nullptr;
+        QvErrorHandler::sLogToConsole = true;
+        Qv::LogSetLevel(m_formerLevel);
+    }
+
+    Qv::QvSmartPtr<QvExtension> addTank(char const* name, int level)
+    {
+        auto const extension = QvExtensionFactory::create(Tank::kKey);
+        extension->setName(name);
+        setLevel(extension.get(), level);
+        m_site->add(extension);
+        return extension;
+    }
+
+    static void setLevel(QvExtension* extension, int level)
+    {
+        auto& tank = dynamic_cast<Tank&>(pumpOf(extension));
+        tank.level = level;
+        tank.speed = static_cast<double>(level);
+    }
+
+    static void expectLevel(QvExtension* extension, int level)
+    {
+        auto const* const tank = implementationAs<Tank>(extension);
+        ASSERT_TRUE(tank);
+        EXPECT_EQ(tank->level, level);
+        EXPECT_EQ(tank->speed.getValue(), level);
+    }
+
+    ExtensionBroadcasterImplementation& broadcaster()
+    {
+        return *m_application->getApplicationContext().getData()->m_extensionBroadcaster;
+    }
+
+    /// Takes the site out of this process, as if it had been made on another one only.
+    void forgetSite()
+    {
+        m_application->remove(m_site.get());
+        m_site = nullptr;
+    }
+
+    QvObject* receive(std::vector<std::uint8_t> const& payload)
+    {
+        broadcaster()._onPushExtension(EventData(payload));
+        return m_application->getExtensionCount() > 0 ? m_application->getExtension(0)->toObject() : nullptr;
+    }
+
+    /// The ids of the broadcaster's events that went out since the last call.
+    std::vector<EventId> takeSent()
+    {
+        m_application->update();
+        std::vector<EventId> ids;
+        for (auto const& batch : std::exchange(m_network.channel().batches, {})) {
+            for (QvSimEvent const& event : batch) {
+                EventId const id(event.ID());
+                if (id == Implementation::kPushExtensionEvent || id == Implementation::kPopExtensionEvent ||
+                    id == Implementation::kUpdateExtensionIdEvent) {
+                    ids.push_back(id);
+                }
+            }
+        }
+        return ids;
+    }
+
+    Qv::eLogLevel m_formerLevel;
+    Qv::QvSmartPtr<QvApplication> m_application;
+    Qv::QvSmartPtr<QvObject> m_site;
+    InMemoryNetwork m_network;
+};
+
+} // namespace
+
+TEST_F(ExtensionBroadcasterTest, MakesTheSameContentOnTheOtherProcess)
+{
+    QvExtension* const first = m_site->getExtension(0);
+    first->addInput("added", QvData::Types::kIntegerType, QvExtension::kLastIndex)->setValue(7);
+    QvContentID const siteID = m_site->getContentID();
+    QvContentID const firstID = first->getContentID();
+    auto const payload = broadcaster()._getPushData(m_site.get());
+    forgetSite();
+
+    QvObject* const site = receive(payload);
+    ASSERT_TRUE(site);
+    EXPECT_EQ(site->getName(), "Site");
+    EXPECT_EQ(site->getContentID(), siteID);
+    EXPECT_EQ(site->getCreationKey(), Box::kKey);
+    EXPECT_STREQ(site->getDefinitionFileName().c_str(), "site.object");
+    ASSERT_EQ(site->getExtensionCount(), 2u);
+    EXPECT_EQ(site->getExtension(0)->getContentID(), firstID);
+    EXPECT_EQ(site->getExtension(0)->getInput("added").getValue<int>(), 7);
+    expectLevel(site->getExtension(0), 1);
+    expectLevel(site->getExtension(1), 2);
+    EXPECT_FALSE(broadcaster().popExtension(site)); // only who pushed it may
+}
+
+TEST_F(ExtensionBroadcasterTest, BringsAPresentCopyUpToDate)
+{
+    Qv::QvSmartPtr<QvExtension> const first(m_site->getExtension(0));
+    Qv::QvSmartPtr<QvExtension> const second(m_site->getExtension(1));
+    first->addInput("added", QvData::Types::kIntegerType, QvExtension::kLastIndex)->setValue(7);
+    auto const payload = broadcaster()._getPushData(m_site.get());
+
+    first->removeInput("added");
+    first->addInput("extra", QvData::Types::kIntegerType, QvExtension::kLastIndex);
+    setLevel(first.get(), 10);
+    setLevel(second.get(), 20);
+    second->setName("Renamed");
+    m_site->remove(first.get());
+    m_site->add(first.get()); // behind the other one
+
+    receive(payload);
+    expectLevel(first.get(), 1);
+    expectLevel(second.get(), 2);
+    EXPECT_EQ(second->getName(), "Renamed");
+    EXPECT_EQ(first->getInput("added").getValue<int>(), 7);
+    EXPECT_FALSE(first->getInput("extra").isValid());
+    EXPECT_EQ(m_site->getExtensionCount(), 2u);
+}
+
+TEST_F(ExtensionBroadcasterTest, LeavesOutWhatNoPluginProvides)
+{
+    QvFactoryKey const missing{QvUuid(), "Test", "Missing", ""};
+    for (bool const isObject : {false, true}) {
+        // In the middle, and last.
+        for (int i = 0; i < 2; ++i) {
+            Qv::QvSmartPtr<QvExtension> const unknown(isObject ? new QvObject : new QvExtension);
+            unknown->_setCreationKey(missing);
+            m_site->add(unknown.get());
+            if (i == 0) {
+                addTank("Third", 3);
+            }
+        }
+        auto const payload = broadcaster()._getPushData(m_site.get());
+        forgetSite();
+        m_site = receive(payload);
+        ASSERT_TRUE(m_site);
+        ASSERT_EQ(m_site->getExtensionCount(), 3u);
+        EXPECT_STREQ(m_site->getDefinitionFileName().c_str(), "site.object");
+        for (int i = 0; i < 3; ++i) {
+            expectLevel(m_site->getExtension(i), i + 1);
+        }
+        m_site->remove(m_site->getExtension(2));
+    }
+}
+
+TEST_F(ExtensionBroadcasterTest, MakesNothingFromADamagedPayload)
+{
+    auto payload = broadcaster()._getPushData(m_site.get());
+    forgetSite();
+    for (std::size_t size = 0; size < payload.size(); size += 7) {
+        EXPECT_FALSE(broadcaster()._processPushEvent({payload.begin(), payload.begin() + size})) << size;
+    }
+    // Lengths and counts of what names the extensions.
+    for (std::size_t place = 32; place < 400; ++place) {
+        auto damaged = payload;
+        std::fill_n(damaged.begin() + place, 8, std::uint8_t(0xFF));
+        broadcaster()._processPushEvent(damaged);
+    }
+}
+
+TEST_F(ExtensionBroadcasterTest, PushesWholeContentOfTheApplicationOnly)
+{
+    ExtensionBroadcaster handle(m_application.get());
+    auto const outside = makePump("outside");
+    auto const instance = m_site->instantiate();
+    m_application->add(instance.get());
+    takeSent();
+    EXPECT_FALSE(handle.pushExtension(nullptr));
+    EXPECT_FALSE(handle.pushExtension(outside.get()));
+    EXPECT_FALSE(handle.pushExtension(instance->getExtension(0)));
+    EXPECT_FALSE(handle.popExtension(outside.get()));
+    EXPECT_THAT(takeSent(), testing::IsEmpty());
+
+    EXPECT_TRUE(handle.pushExtension(m_site.get()));
+    EXPECT_TRUE(handle.pushExtension(m_site->getExtension(0)));
+    EXPECT_THAT(
+        takeSent(), testing::ElementsAre(Implementation::kPushExtensionEvent, Implementation::kPushExtensionEvent));
+
+    // Whoever joins gets the tree once.
+    EventData process;
+    process << 1u;
+    broadcaster()._onNewNetworkApplicationAdded(EventData(process));
+    EXPECT_THAT(takeSent(), testing::ElementsAre(Implementation::kPushExtensionEvent));
+
+    auto const payload = broadcaster()._getPopData(m_site->getExtension(0));
+    EXPECT_TRUE(handle.popExtension(m_site.get()));
+    EXPECT_THAT(takeSent(), testing::ElementsAre(Implementation::kPopExtensionEvent));
+    broadcaster()._onNewNetworkApplicationAdded(EventData(process));
+    EXPECT_THAT(takeSent(), testing::IsEmpty());
+
+    broadcaster()._onPopExtension(EventData(payload));
+    ASSERT_EQ(m_site->getExtensionCount(), 1u);
+    EXPECT_EQ(m_site->getExtension(0)->getName(), "Second");
+}
+
+TEST_F(ExtensionBroadcasterTest, KeepsTheIDsOfBothSidesTheSame)
+{
+    broadcaster().pushExtension(m_site.get());
+    takeSent();
+    QvContentID const former = m_site->getContentID();
+    QvContentID const next = QvContentID::createUnique();
+    m_site->_setContentID(next);
+    m_application->update();
+    ASSERT_EQ(m_network.channel().batches.size(), 1u);
+    QvSimEvent const sent = m_network.channel().batches[0][0];
+    EXPECT_THAT(takeSent(), testing::ElementsAre(Implementation::kUpdateExtensionIdEvent));
+
+    m_site->_setContentID(former);
+    m_site->_setDefinitionFileName("");
+    takeSent();
+    broadcaster()._onUpdateId(EventData(sent.constData()));
+    EXPECT_EQ(m_site->getContentID(), next);
+    EXPECT_STREQ(m_site->getDefinitionFileName().c_str(), "site.object");
+    EXPECT_THAT(takeSent(), testing::IsEmpty()); // no echo
+}
