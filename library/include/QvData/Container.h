@@ -75,6 +75,8 @@ public:
     /// The descendant whose getPath() is that text, or null.
     FieldBase* findFieldFromPath(std::string const& path);
     FieldBase* getFieldByInternalIdentifier(unsigned int identifier) const;
+    /// The child of that name, or null, looked for at the given index first: like trees keep like orders.
+    FieldBase* findLike(Qv::QvID const& id, std::size_t index) const;
     /// The wanted id, or a variant of it that no child has.
     Qv::QvID getUniqueFieldId(Qv::QvID const& wanted) const;
 
@@ -97,9 +99,6 @@ public:
     void serialize(Archive& archive, unsigned int version);
 
 protected:
-    /// The first child of that name, looked for at the given index first: like trees keep like orders.
-    FieldBase* findLike(Qv::QvID const& id, std::size_t index) const;
-
     std::vector<FieldBase*> m_children;
 
 private:

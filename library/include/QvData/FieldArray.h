@@ -102,7 +102,10 @@ public:
 private:
     T* makeElement(Qv::QvID const& id);
     bool _insertEnd();
+    /// Puts the last child, which is no element yet, at the index.
+    void place(T& element, std::size_t index);
     void deleteElement(T* element);
+    void removeElement(std::size_t index);
     void renumberFrom(std::size_t index);
 
     Qv::QvArray<T*> m_items;

@@ -24,6 +24,27 @@ constexpr Types::DataTypeEnum itemTypeOf()
     }
 }
 
+/// The copy as a T; one of another class is deleted.
+template <class T>
+std::unique_ptr<T> cloneAs(T const& prototype, Qv::QvID const& id, Container* parent)
+{
+    std::unique_ptr<FieldBase> copy(prototype.clone(id, parent));
+    T* const typed = dynamic_cast<T*>(copy.get());
+    if (typed) {
+        copy.release();
+    }
+    return std::unique_ptr<T>(typed);
+}
+
+/// Makes room for all the elements at once; elements that come one by one find room for half as many again.
+template <class List>
+void reserveFor(List& list, std::size_t count)
+{
+    if (count > list.capacity()) {
+        list.reserve(std::max(count, list.size() + list.size() / 2));
+    }
+}
+
 } // namespace implementation
 
 template <class T>
@@ -38,11 +59,11 @@ FieldArray<T>::~FieldArray()
     FieldArrayBase::_clearObservers();
     // The elements die in the order of their index, and a dying child is looked for from the back.
     std::reverse(m_children.begin(), m_children.end());
-    for (T* const element : m_items) {
-        m_removing = element;
-        delete element;
+    // Who hears of their death finds an empty array.
+    auto const elements = std::move(m_items);
+    for (T* const element : elements) {
+        deleteElement(element);
     }
-    m_removing = nullptr;
 }
 
 template <class T>
@@ -127,7 +148,7 @@ void FieldArray<T>::reset()
 template <class T>
 T* FieldArray<T>::makeElement(Qv::QvID const& id)
 {
-    T* const element = m_prototype ? dynamic_cast<T*>(m_prototype->clone(id, this)) : new T(id, this);
+    T* const element = m_prototype ? implementation::cloneAs(*m_prototype, id, this).release() : new T(id, this);
     if (element) {
         element->_setDeletable(false);
         this->prepareElement(*element);
@@ -158,15 +179,17 @@ bool FieldArray<T>::resize(std::size_t count)
     }
     bool complete = true;
     try {
-        m_children.reserve(count + 1);
-        m_items.reserve(count);
-        while (complete && m_items.size() < count) {
+        implementation::reserveFor(m_children, count + 1);
+        implementation::reserveFor(m_items, count);
+        // As many steps as there are elements to come or to go: an observer may undo every one.
+        std::size_t const oldCount = m_items.size();
+        for (std::size_t i = oldCount; i < count && complete; ++i) {
             complete = _insertEnd();
         }
-        while (m_items.size() > count) {
-            deleteElement(m_items.back());
-            m_items.pop_back();
-            m_itemDelegate({this, kItemRemoved, nullptr, m_items.size()});
+        for (std::size_t i = oldCount; i > count && m_items.size() > count; --i) {
+            std::size_t const index = m_items.size() - 1;
+            removeElement(index);
+            m_itemDelegate({this, kItemRemoved, nullptr, index});
         }
     } catch (...) {
         // The count has to agree with the elements that there are.
@@ -180,10 +203,12 @@ bool FieldArray<T>::resize(std::size_t count)
 template <class T>
 T& FieldArray<T>::add()
 {
-    if (!admitsChange(1) || !resize(m_items.size() + 1)) {
+    std::size_t const index = m_items.size();
+    // An observer may have taken the element away again.
+    if (!admitsChange(1) || !resize(index + 1) || m_items.size() <= index) {
         throw std::out_of_range("Trying to exceed FieldArray range");
     }
-    return *m_items.back();
+    return *m_items[index];
 }
 
 template <class T>
@@ -194,11 +219,12 @@ T* FieldArray<T>::insert(std::size_t index)
     }
     static auto const& temporaryId = *new Qv::QvID("tmp");
     T* const element = makeElement(temporaryId);
-    if (element && give(element, m_items.begin() + index) == m_items.end()) {
-        delete element;
+    if (!element) {
         return nullptr;
     }
-    return element;
+    place(*element, index);
+    // An observer may have taken it away again.
+    return index < m_items.size() && m_items[index] == element ? element : nullptr;
 }
 
 template <class T>
@@ -218,19 +244,29 @@ T** FieldArray<T>::give(T* element, T** position)
     if (!adoptElement(*element)) {
         return m_items.end();
     }
-    m_items.insert(m_items.begin() + index, element);
-    renumberFrom(index);
-    moveChild(m_children.size() - 1, index + 1);
-    updateCount();
-    m_itemDelegate({this, kItemAdded, element, index});
-    return m_items.begin() + index;
+    place(*element, index);
+    return m_items.begin() + std::min<std::size_t>(index, m_items.size());
 }
 
 template <class T>
 bool FieldArray<T>::give(FieldBase* element, std::size_t index)
 {
     T* const typed = dynamic_cast<T*>(element);
-    return typed && index <= m_items.size() && give(typed, m_items.begin() + index) != m_items.end();
+    if (!typed || index > m_items.size() || !admitsChange(1) || !adoptElement(*typed)) {
+        return false;
+    }
+    place(*typed, index);
+    return true;
+}
+
+template <class T>
+void FieldArray<T>::place(T& element, std::size_t index)
+{
+    m_items.insert(m_items.begin() + index, &element);
+    moveChild(m_children.size() - 1, index + 1);
+    renumberFrom(index);
+    updateCount();
+    m_itemDelegate({this, kItemAdded, &element, index});
 }
 
 template <class T>
@@ -246,9 +282,18 @@ void FieldArray<T>::renumberFrom(std::size_t index)
 template <class T>
 void FieldArray<T>::deleteElement(T* element)
 {
-    m_removing = element;
+    FieldBase* const outer = std::exchange(m_removing, element);
     delete element;
-    m_removing = nullptr;
+    m_removing = outer;
+}
+
+/// The element leaves the list before it dies: who hears of its death may change the array.
+template <class T>
+void FieldArray<T>::removeElement(std::size_t index)
+{
+    T* const element = m_items[index];
+    m_items.erase(m_items.begin() + index);
+    deleteElement(element);
 }
 
 template <class T>
@@ -258,12 +303,11 @@ T** FieldArray<T>::erase(T** position)
         return m_items.end();
     }
     auto const index = static_cast<std::size_t>(position - m_items.begin());
-    deleteElement(*position);
-    m_items.erase(m_items.begin() + index);
+    removeElement(index);
     renumberFrom(index);
     updateCount();
     m_itemDelegate({this, kItemRemoved, nullptr, index});
-    return m_items.begin() + index;
+    return m_items.begin() + std::min<std::size_t>(index, m_items.size());
 }
 
 template <class T>
@@ -283,20 +327,18 @@ T* FieldArray<T>::take(std::size_t index)
         return nullptr;
     }
     // An empty place is removed without deleting anything.
-    T* const element = std::exchange(m_items[index], nullptr);
+    std::unique_ptr<T> element(std::exchange(m_items[index], nullptr));
     remove(index);
     element->_setDeletable(true);
     element->setParent(nullptr);
-    return element;
+    return element.release();
 }
 
 template <class T>
 void FieldArray<T>::clear()
 {
     // Setting the count resizes the array, to the least that the range of the count allows.
-    if (m_size.getValue() != 0) {
-        m_size = 0u;
-    }
+    m_size = 0u;
 }
 
 // Order
@@ -362,7 +404,7 @@ FieldBase* FieldArray<T>::clone(Qv::QvID const& id, Container* parent) const
     copy->m_itemType = m_itemType;
     static_cast<_IFieldArray<T>&>(*copy) = *this;
     if (m_prototype) {
-        copy->m_prototype.reset(dynamic_cast<T*>(m_prototype->clone(nullptr)));
+        copy->m_prototype = implementation::cloneAs(*m_prototype, m_prototype->getID(), nullptr);
     }
     copy->resize(size());
     copyFieldsTo(copy.get());

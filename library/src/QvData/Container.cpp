@@ -259,7 +259,7 @@ void Container::appendNewField(FieldBase* field)
 
 bool Container::_addField(FieldBase* field)
 {
-    if (!field || std::find(m_children.begin(), m_children.end(), field) != m_children.end()) {
+    if (!field || field->m_parent == this) {
         return false;
     }
     if (field->m_parent) {

@@ -15,6 +15,28 @@
 
 namespace QvData {
 
+namespace {
+
+/// Lets the array rename one of its elements.
+class Unlocked
+{
+public:
+    explicit Unlocked(FieldBase& element)
+        : m_element(element)
+    {
+        m_element._setDeletable(true);
+    }
+
+    Unlocked(Unlocked const&) = delete;
+
+    ~Unlocked() { m_element._setDeletable(false); }
+
+private:
+    FieldBase& m_element;
+};
+
+} // namespace
+
 FieldArrayBase::FieldArrayBase(Qv::QvID const& id, Types::DataTypeEnum itemType, Container* parent)
     : Container(id, parent)
     , m_size("size", this)
@@ -135,9 +157,8 @@ Qv::QvID FieldArrayBase::indexId(std::size_t index)
 
 void FieldArrayBase::nameByIndex(FieldBase& element, std::size_t index)
 {
-    element._setDeletable(true);
+    Unlocked const unlocked(element);
     element.setID(indexId(index));
-    element._setDeletable(false);
 }
 
 bool FieldArrayBase::adoptElement(FieldBase& element)

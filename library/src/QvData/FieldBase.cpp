@@ -298,12 +298,15 @@ void FieldBase::_cloneFrom(FieldBase const& other)
     _setDeletable(true);
     m_physicalDimension = other.m_physicalDimension;
     m_description = other.m_description;
-    m_internalIdentifier = other.m_internalIdentifier;
     if (other.m_internal) {
         m_internal = std::make_unique<FieldInternal>(*other.m_internal);
     }
-    if (m_parent) {
-        m_parent->_validateInternalIdentifier(this);
+    // Children that are copied in their order have the same numbers already, which spares a search of the container.
+    if (m_internalIdentifier != other.m_internalIdentifier) {
+        m_internalIdentifier = other.m_internalIdentifier;
+        if (m_parent) {
+            m_parent->_validateInternalIdentifier(this);
+        }
     }
 }
 

@@ -1,5 +1,6 @@
 #include "QvData/FieldArray.h"
 
+#include "QvData/ContainerDiff.h"
 #include "QvData/FieldInternal.h"
 #include "QvData/Reference.h"
 
@@ -197,6 +198,52 @@ TEST_F(FieldArrayTest, ContainersOfAnyClassAreSerializedAsPlainOnes)
     std::unique_ptr<FieldArrayBase> const copy(array._cloneForSerialization("copy", nullptr));
     ASSERT_EQ(copy->size(), 2u);
     EXPECT_TRUE(copy->at(1)["speed"].isEqual(speed));
+}
+
+TEST_F(FieldArrayTest, WhoHearsOfAnElementsDeathMayChangeTheArray)
+{
+    Reference<FieldBase> second(&m_array[1]);
+    second.setInvalidNotifier([this](FieldBase*) { m_array.remove(0); });
+    EXPECT_TRUE(m_array.remove(1));
+    EXPECT_EQ(values(), "2");
+
+    m_array.resize(3);
+    Reference<FieldBase> last(&m_array[2]);
+    last.setInvalidNotifier([this](FieldBase*) { m_array.clear(); });
+    EXPECT_TRUE(m_array.resize(2));
+    EXPECT_EQ(values(), "");
+}
+
+TEST_F(FieldArrayTest, AnObserverMayTakeANewElementAway)
+{
+    m_array.addItemObserver([this](FieldArrayBase::ItemEvent event) {
+        if (event.type == FieldArrayBase::kItemAdded) {
+            m_array.remove(event.position);
+        }
+    });
+    EXPECT_THROW(m_array.add(), std::out_of_range);
+    EXPECT_EQ(m_array.insert(3), nullptr);
+    EXPECT_TRUE(m_array.give(new Field<int>("given", nullptr), 0));
+    EXPECT_EQ(values(), "012");
+}
+
+TEST_F(FieldArrayTest, AnObserversExceptionLeavesTheArrayWhole)
+{
+    m_array.getSizeField().addObserver([](unsigned int) { throw std::runtime_error("observer"); });
+    EXPECT_THROW(m_array.take(0), std::runtime_error);
+    EXPECT_EQ(values(), "12");
+    EXPECT_THROW(m_array.resize(3), std::runtime_error);
+    EXPECT_EQ(values(), "120");
+}
+
+TEST_F(FieldArrayTest, APrototypeThatMakesOtherElementsIsRefused)
+{
+    // Its copies are plain containers.
+    FieldArray<ContainerDiff::Item> array("array", nullptr);
+    array.setPrototype(std::make_unique<ContainerDiff::Item>("prototype", nullptr));
+    EXPECT_EQ(array.insert(0), nullptr);
+    EXPECT_THROW(array.add(), std::out_of_range);
+    EXPECT_EQ(array.getChildren().size(), 1u);
 }
 
 TEST(FieldArrayDestructionTest, DeletesTheElementsInTheirOrderAndTellsNobody)
