@@ -30,6 +30,8 @@ public:
         std::string getFieldPath() const { return m_fieldPath.getValue(); }
 
     private:
+        void store(FieldBase const& field);
+
         Field<std::string> m_fieldPath;
         mutable Reference<FieldBase> m_storedField;
     };

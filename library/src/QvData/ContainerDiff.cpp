@@ -2,6 +2,8 @@
 
 #include "QvData/FieldArray.inl"
 
+#include <algorithm>
+
 namespace QvData {
 
 namespace {
@@ -22,13 +24,30 @@ std::string relativePath(FieldBase const& field, std::string const& prefix)
     return field.getPath().substr(prefix.size());
 }
 
+/// The container of the field that has the path below the target. A field's own name may hold dots, too.
+Container* findParent(Container& target, std::string const& prefix, std::string const& path, FieldBase const& field)
+{
+    std::string const name = field.getID().str();
+    if (path == name) {
+        return &target;
+    }
+    std::size_t const end = path.ends_with("." + name) ? path.size() - name.size() - 1 : path.rfind('.');
+    return end == std::string::npos ? &target : asContainer(target.findFieldFromPath(prefix + path.substr(0, end)));
+}
+
+Qv::QvID const& fieldPathId()
+{
+    static auto const& id = *new Qv::QvID("fieldPath");
+    return id;
+}
+
 } // namespace
 
 // One recorded field
 
 ContainerDiff::Item::Item(Qv::QvID const& id, Container* parent)
     : Container(id, parent)
-    , m_fieldPath("fieldPath", this)
+    , m_fieldPath(fieldPathId(), this)
 {
 }
 
@@ -36,17 +55,18 @@ ContainerDiff::Item::~Item() = default;
 
 void ContainerDiff::Item::set(FieldBase const& field, std::string const& prefix)
 {
-    if (FieldBase* const stored = m_storedField.get()) {
-        // By position: a recorded field may bear the name of the path.
-        for (iterator position = begin(); position != end(); ++position) {
-            if (*position == stored) {
-                erase(position);
-                break;
-            }
-        }
+    store(field);
+    m_fieldPath = relativePath(field, prefix);
+}
+
+void ContainerDiff::Item::store(FieldBase const& field)
+{
+    // By position: a recorded field may bear the name of the path.
+    auto const stored = std::find(begin(), end(), getField());
+    if (stored != end()) {
+        erase(stored);
     }
     m_storedField = field.clone(this);
-    m_fieldPath = relativePath(field, prefix);
 }
 
 FieldBase* ContainerDiff::Item::getField() const
@@ -62,14 +82,16 @@ bool ContainerDiff::Item::initializeFrom(FieldBase const& source)
     if (source.getType() != Types::kContainerType) {
         return false;
     }
-    auto const& children = source.getChildren();
-    for (std::size_t i = 0; i < children.size(); ++i) {
-        FieldBase* const counterpart = findLike(children[i]->getID(), i);
-        // A recorded field may bear the name of the path, which comes first.
-        if (counterpart && (counterpart != &m_fieldPath || i == 0)) {
-            counterpart->initializeFrom(*children[i]);
-        } else {
-            m_storedField = children[i]->clone(this);
+    // A recorded field may bear the name of the path, which comes first.
+    FieldBase const& path = source[m_fieldPath.getID()];
+    for (FieldBase const* const child : source.getChildren()) {
+        if (child == &path) {
+            m_fieldPath.initializeFrom(path);
+            continue;
+        }
+        FieldBase* const stored = getField();
+        if (!stored || !(stored->getID() == child->getID()) || !stored->initializeFrom(*child)) {
+            store(*child);
         }
     }
     return true;
@@ -98,23 +120,26 @@ void ContainerDiff::diff(Container const& from, Container const& to)
 void ContainerDiff::_diff(
     Container const& from, Container const& to, std::string const& fromPrefix, std::string const& toPrefix)
 {
-    for (FieldBase* const field : from.getChildren()) {
-        auto const found = to.findField(field->getID());
-        if (found == to.end()) {
+    auto const& oldFields = from.getChildren();
+    for (std::size_t i = 0; i < oldFields.size(); ++i) {
+        FieldBase* const field = oldFields[i];
+        FieldBase* const found = to.findLike(field->getID(), i);
+        if (!found) {
             _addFieldRemoved(*field, fromPrefix);
             continue;
         }
         Container const* const container = asContainer(field);
-        Container const* const counterpart = asContainer(*found);
+        Container const* const counterpart = asContainer(found);
         if (container && counterpart && !dynamic_cast<FieldArrayBase const*>(container)) {
             _diff(*container, *counterpart, fromPrefix, toPrefix);
-        } else if (!field->isEqual(**found)) {
-            _addFieldModified(**found, toPrefix);
+        } else if (!field->isEqual(*found)) {
+            _addFieldModified(*found, toPrefix);
         }
     }
-    for (FieldBase const* const field : to.getChildren()) {
-        if (from.findField(field->getID()) == from.end()) {
-            _addFieldAdded(*field, toPrefix);
+    auto const& newFields = to.getChildren();
+    for (std::size_t i = 0; i < newFields.size(); ++i) {
+        if (!from.findLike(newFields[i]->getID(), i)) {
+            _addFieldAdded(*newFields[i], toPrefix);
         }
     }
 }
@@ -155,11 +180,7 @@ bool ContainerDiff::apply(Container& target) const
         if (!field || !field->isValid()) {
             continue;
         }
-        std::string const path = added->getFieldPath();
-        std::size_t const lastDot = path.rfind('.');
-        Container* const parent = lastDot == std::string::npos
-                                      ? &target
-                                      : asContainer(target.findFieldFromPath(prefix + path.substr(0, lastDot)));
+        Container* const parent = findParent(target, prefix, added->getFieldPath(), *field);
         complete &= parent && field->clone(parent);
     }
 

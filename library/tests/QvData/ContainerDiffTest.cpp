@@ -90,6 +90,36 @@ TEST_F(ContainerDiffTest, CopiesOfADiffHoldTheirOwnFields)
     EXPECT_TRUE(m_old.isEqual(m_new));
 }
 
+TEST_F(ContainerDiffTest, ACopyReplacesWhatADiffHeldBefore)
+{
+    ContainerDiff copy("copy", nullptr);
+    Container const empty("empty", nullptr);
+    copy.diff(empty, m_old);
+    m_diff.diff(m_old, m_new);
+    EXPECT_TRUE(copy.initializeFrom(m_diff));
+    std::unique_ptr<FieldBase> const plain(copy.clone(nullptr));
+    ContainerDiff second("second", nullptr);
+    EXPECT_TRUE(second.initializeFrom(*plain));
+    EXPECT_TRUE(second.apply(m_old));
+    EXPECT_TRUE(m_old.isEqual(m_new));
+}
+
+TEST_F(ContainerDiffTest, FieldsComeInAnyOrderAndMayHaveDotsInTheirNames)
+{
+    Container plain("plain", nullptr);
+    addNumber(plain, "a.b", 5);
+    Field<std::string> path("fieldPath", "group.a.b", &plain);
+    m_diff.diff(m_old, m_old);
+    Container source("source", nullptr);
+    FieldArray<Container> added("AddedFields", &source);
+    added.resize(1);
+    plain.copyFieldsTo(&added[0]);
+    EXPECT_TRUE(m_diff.initializeFrom(source));
+    EXPECT_EQ(recorded(), "+group.a.b ");
+    EXPECT_TRUE(m_diff.apply(m_old));
+    EXPECT_EQ(m_old["group"]["a.b"].toInteger(), 5);
+}
+
 TEST_F(ContainerDiffTest, AFieldMayBearTheNameOfThePath)
 {
     Container from("from", nullptr);
