@@ -55,6 +55,9 @@ public:
     void serialize(Archive& archive, unsigned int version);
 
 private:
+    /// Calls each linked field once, also when the calls remove links.
+    template <class Call>
+    void forEachField(Call call);
     bool _removeLink(std::function<bool(Link const&)> const& matches);
     void _clearLinks();
     void _cloneLinks(Proxy const& other);
@@ -70,6 +73,8 @@ private:
     Qv::QvArray<Link> m_links;
     /// Set while the proxy forwards a call: a linked container may hold the proxy.
     mutable bool m_forwarding = false;
+    /// Where the forwarding goes on.
+    std::size_t m_nextLink = 0;
 };
 
 } // namespace QvData

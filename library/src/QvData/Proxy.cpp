@@ -77,26 +77,31 @@ void Proxy::accept(FieldVisitor& visitor)
 
 // Values
 
-bool Proxy::copyValue(FieldBase const& source)
+template <class Call>
+void Proxy::forEachField(Call call)
 {
     Forwarding const forwarding(m_forwarding);
-    bool copied = false;
-    for (std::size_t i = 0; forwarding && i < m_links.size(); ++i) {
-        if (FieldBase* const field = m_links[i].getField()) {
-            copied |= field->copyValue(source);
+    if (!forwarding) {
+        return;
+    }
+    m_nextLink = 0;
+    while (m_nextLink < m_links.size()) {
+        if (FieldBase* const field = m_links[m_nextLink++].getField()) {
+            call(*field);
         }
     }
+}
+
+bool Proxy::copyValue(FieldBase const& source)
+{
+    bool copied = false;
+    forEachField([&](FieldBase& field) { copied |= field.copyValue(source); });
     return copied;
 }
 
 void Proxy::reset()
 {
-    Forwarding const forwarding(m_forwarding);
-    for (std::size_t i = 0; forwarding && i < m_links.size(); ++i) {
-        if (FieldBase* const field = m_links[i].getField()) {
-            field->reset();
-        }
-    }
+    forEachField([](FieldBase& field) { field.reset(); });
 }
 
 bool Proxy::isEqual(FieldBase const& other) const
@@ -244,6 +249,9 @@ bool Proxy::_removeLink(std::function<bool(Link const&)> const& matches)
     if (link == m_links.end()) {
         return false;
     }
+    if (link < m_links.begin() + m_nextLink) {
+        --m_nextLink;
+    }
     m_links.erase(link);
     _notifyPropertyChangedToParents(*this);
     return true;
@@ -278,11 +286,15 @@ void Proxy::removeAllLinks()
 
 void Proxy::_clearLinks()
 {
+    m_nextLink = 0;
     m_links.clear();
 }
 
 void Proxy::_cloneLinks(Proxy const& other)
 {
+    if (&other == this) {
+        return;
+    }
     _clearLinks();
     m_links.reserve(other.m_links.size());
     for (Link const& link : other.m_links) {

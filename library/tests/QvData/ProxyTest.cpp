@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <vector>
 
 using namespace QvData;
 using Extension = Qv::QvSmartPtr<QvSim::QvExtension>;
@@ -107,6 +108,54 @@ TEST_F(ProxyTest, ItsOwnerMayRemoveLinksInsideAReport)
     EXPECT_EQ(m_proxy->getLinks()[0].getField(), &(*m_inputs)["second"]);
 }
 
+TEST_F(ProxyTest, EveryFieldGetsTheValueThoughLinksAndFieldsGoMeanwhile)
+{
+    Field<int>* const first = addInput("first");
+    Field<int>* const second = addInput("second");
+    Field<int>* const third = addInput("third");
+    for (Field<int>* const field : {first, second, third}) {
+        m_proxy->addLink(field);
+    }
+    first->addObserver([&](int) { m_proxy->removeLink(first); });
+    second->addObserver([&](int) { m_proxy->removeLink(second); });
+    m_proxy->copyValue(Field<int>("five", 5, nullptr));
+    EXPECT_EQ(second->getValue(), 5);
+    EXPECT_EQ(third->getValue(), 5);
+    EXPECT_EQ(m_proxy->getLinks().size(), 1u);
+}
+
+/// Several proxies hear of one death, and the first report already takes links and fields away from the others.
+TEST_F(ProxyTest, LinksMayDieInsideAReport)
+{
+    Field<int>* const field = addInput("field");
+    addInput("other");
+    std::string heard;
+    std::vector<Proxy*> proxies;
+    for (char const* const id : {"a", "b", "c"}) {
+        Proxy* const proxy = addProxy(m_owner, id);
+        proxy->addLink(field);
+        proxy->addLink(&(*m_inputs)["other"]);
+        proxies.push_back(proxy);
+    }
+    for (Proxy* const proxy : proxies) {
+        proxy->addPropertyObserver([&, proxy](FieldBase const&) {
+            heard += proxy->getID().str();
+            m_inputs->removeField("other");
+            for (Proxy* const any : proxies) {
+                if (any != proxy) {
+                    any->removeInvalidLinks();
+                }
+            }
+        });
+    }
+    m_inputs->removeField("field");
+    for (Proxy* const proxy : proxies) {
+        EXPECT_NE(heard.find(proxy->getID().str()), std::string::npos) << proxy->getID().str();
+        proxy->removeInvalidLinks();
+        EXPECT_TRUE(proxy->getLinks().empty());
+    }
+}
+
 TEST_F(ProxyTest, WaitsForAFieldThatIsNotThere)
 {
     QvSim::QvContentReference const reference(m_target.get());
@@ -156,6 +205,8 @@ TEST_F(ProxyTest, CopiesHaveLinksOfTheirOwn)
     EXPECT_TRUE(m_proxy->initializeFrom(*clone));
     EXPECT_EQ(m_proxy->getLinks()[0].getField(), field);
     EXPECT_FALSE(m_proxy->initializeFrom(*field));
+    EXPECT_TRUE(m_proxy->initializeFrom(*m_proxy));
+    EXPECT_EQ(m_proxy->getLinks().size(), 1u);
 }
 
 } // namespace
