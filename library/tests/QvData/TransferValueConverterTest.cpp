@@ -2,6 +2,7 @@
 
 #include "QvData/Field.h"
 #include "QvData/FieldArray.h"
+#include "QvData/FieldProducers.h"
 #include "QvData/FilenameField.h"
 #include "QvData/Proxy.h"
 #include "QvData/Vector.h"
@@ -12,6 +13,10 @@
 #include <cmath>
 #include <gtest/gtest.h>
 #include <limits>
+#include <map>
+#include <memory>
+#include <set>
+#include <string_view>
 
 using namespace QvData;
 using Vector2 = QvMath::Vector2T<double>;
@@ -50,6 +55,130 @@ Matrix countingMatrix()
     for (int i = 0; i < 16; ++i)
         elements[i] = i;
     return Matrix(elements);
+}
+
+/// A field of any data type, also of those that have no class of their own.
+class CodedField final : public FieldBase
+{
+public:
+    explicit CodedField(Types::DataTypeEnum type)
+        : FieldBase(id, type, nullptr)
+    {
+    }
+
+    void accept(FieldVisitor&) override {}
+
+    bool copyValue(FieldBase const&) override { return false; }
+
+    FieldBase* clone(Container*) const override { return nullptr; }
+
+    FieldBase* clone(Qv::QvID const&, Container*) const override { return nullptr; }
+
+    void reset() override {}
+};
+
+std::unique_ptr<FieldBase> makeField(int code)
+{
+    const auto type = static_cast<Types::DataTypeEnum>(code);
+    std::unique_ptr<FieldBase> field;
+    if (type == Types::kVectorType)
+        field = std::make_unique<Vector<int>>(id, nullptr);
+    else if (type != Types::kMaterialType)
+        field.reset(Types::produce(type, id, nullptr));
+    if (!field || field->getType() != type)
+        field = std::make_unique<CodedField>(type);
+    field->setPhysicalDimension(Dimension::kLength);
+    return field;
+}
+
+TEST(TransferValueConverterTest, EveryPairOfDataTypes)
+{
+    std::map<int, std::set<int>> const conversions = {
+        {1, {2, 3, 6, 8, 11, 12, 24}},
+        {2, {1, 3, 8, 11, 12}},
+        {3, {1, 2, 8, 11, 12}},
+        {4, {5, 33, 34, 35}},
+        {5, {4, 35}},
+        {6, {24, 25}},
+        {7, {34}},
+        {8, {1, 2, 3, 6, 11, 12, 24}},
+        {11, {1, 2, 3, 6, 8, 12, 24}},
+        {12, {1, 2, 3, 6, 8, 11, 24}},
+        {24, {1, 2, 6, 8, 11, 12}},
+        {25, {6}},
+        {33, {4}},
+        {34, {4, 7}},
+        {35, {5}},
+    };
+    constexpr int item = 32, proxy = 48, count = 55;
+    // A proxy without links stands for no data type yet.
+    const auto standsFor = [](int code) { return code == proxy ? 0 : code; };
+    for (int from = 0; from < count; ++from) {
+        const std::unique_ptr<FieldBase> source = makeField(from);
+        for (int to = 0; to < count; ++to) {
+            const std::unique_ptr<FieldBase> sink = makeField(to);
+            const auto type = static_cast<Types::DataTypeEnum>(to);
+            const auto found = conversions.find(from);
+            const bool converts = found != conversions.end() && found->second.contains(to);
+            const bool hasItem = from == item || to == item;
+            EXPECT_EQ(TransferValueConverter(*source, *sink), converts) << from << " into " << to;
+            EXPECT_EQ(CanConvert(*source, *sink), converts || (!hasItem && standsFor(from) == standsFor(to)))
+                << from << " into " << to;
+            EXPECT_EQ(CanConvert(*source, type), converts || (!hasItem && from == to && to != 0))
+                << from << " into type " << to;
+        }
+    }
+}
+
+TEST(TransferValueConverterTest, EveryPairOfNumbers)
+{
+    struct Row
+    {
+        std::unique_ptr<FieldBase> source;
+        /// In Integer, Short, Unsigned Integer, Unsigned Short, Boolean and Double.
+        char const* results[6];
+    };
+
+    const auto value = []<class T>(T number) { return std::make_unique<Field<T>>(id, number, nullptr); };
+    Row rows[] = {
+        {value(-1), {"-1", "-1", "4294967295", "65535", "true", "-1"}},
+        {value(65537), {"65537", "1", "65537", "1", "true", "65537"}},
+        {value(0), {"0", "0", "0", "0", "false", "0"}},
+        {value(short(-2)), {"-2", "-2", "4294967294", "65534", "true", "-2"}},
+        {value(4294967295u), {"-1", "-1", "4294967295", "65535", "true", "4294967295"}},
+        {value((unsigned short)65535), {"65535", "-1", "65535", "65535", "true", "65535"}},
+        {value(true), {"1", "1", "1", "1", "true", "1"}},
+        {value(-1.5), {"-1", "-1", "4294967295", "65535", "true", "-1.5"}},
+        {value(65537.5), {"65537", "1", "65537", "1", "true", "65537.5"}},
+        {value(0.5), {"0", "0", "0", "0", "true", "0.5"}},
+    };
+    const int sinks[] = {1, 11, 8, 12, 2, 3};
+    for (Row const& row : rows) {
+        for (int i = 0; i < 6; ++i) {
+            const std::unique_ptr<FieldBase> sink = makeField(sinks[i]);
+            // From the other end, so that a sink that stays as it is shows.
+            sink->setValue(std::string_view(row.results[i]) == "0" || std::string_view(row.results[i]) == "false");
+            EXPECT_TRUE(sink->copyValue(*row.source));
+            EXPECT_EQ(sink->toString(), row.results[i]) << row.source->toString() << " into type " << sinks[i];
+        }
+    }
+}
+
+TEST(TransferValueConverterTest, EveryIntegerAndEnumerations)
+{
+    const Qv::QvEnum spline(&typeid(QvMath::eCurveType), 0);
+    for (const int code : {1, 8, 11, 12}) {
+        const std::unique_ptr<FieldBase> integer = makeField(code);
+        Value<Qv::QvEnum> curve(Qv::QvEnum(&typeid(QvMath::eCurveType), 2));
+        Value<std::string> text;
+        EXPECT_TRUE(integer->copyValue(curve));
+        EXPECT_EQ(integer->toInteger(), 2) << code;
+        curve.setValue(spline);
+        EXPECT_TRUE(curve.copyValue(*integer));
+        EXPECT_EQ(curve.getValue().toString(), "Catmull-Rom Spline") << code;
+        EXPECT_TRUE(text.copyValue(*integer));
+        EXPECT_EQ(text.getValue(), "2") << code;
+    }
 }
 
 TEST(TransferValueConverterTest, NumbersKeepTheLowBitsThatFit)
