@@ -6,6 +6,7 @@
 #include "extensions/QvExtension.h"
 
 #include <cstdint>
+#include <unordered_map>
 
 namespace QvSim {
 
@@ -89,6 +90,8 @@ private:
     Qv::QvArray<Qv::QvSmartPtr<QvExtension>> m_managedExtensions;
     bool m_managedListChanged = false;
     std::uint32_t m_sorterBuildNumber;
+    /// How many places each managed extension has in the list.
+    std::unordered_map<QvExtension const*, std::uint32_t> m_managedPlaces;
 };
 
 } // namespace QvSim

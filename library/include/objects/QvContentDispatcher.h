@@ -5,6 +5,7 @@
 #include "Qv/QvSmartPtr.h"
 #include "Qv/QvWeakPtr.h"
 #include "QvPlatform/Mutex.h"
+#include "objects/ExtensionList.h"
 #include "objects/QvObject.h"
 
 #include <map>
@@ -18,8 +19,11 @@ class QvSimulatorModule;
 /// It holds the extensions given to it with everything below them, follows their children, and offers each to every
 /// module. An ignored extension stays in the content but is kept from the modules, with all that is below it.
 ///
-/// One thread changes a dispatcher, normally the simulation thread. Modules and listeners are called at once; they must
-/// not change the dispatcher's modules, listeners or top-level extensions meanwhile.
+/// An ignore inside an ignored extension shows once the outer one ends.
+///
+/// One thread changes a dispatcher, normally the simulation thread. Modules and listeners are called at once. They may
+/// change the children of the objects that they hear of; they should not change the dispatcher's modules, listeners or
+/// top-level extensions meanwhile.
 class QvContentDispatcher : public Qv::QvRefCount, public QvObject::Listener
 {
 public:
@@ -53,17 +57,17 @@ public:
 
     Modules const& getRegisteredModules() const { return m_modules; }
 
-    /// All that is listed, ignored extensions included. The live list: nobody may change the content meanwhile.
+    /// All that is listed, ignored extensions included. The live list: good until the content changes.
     Qv::QvArray<QvExtension*> const& getAllExtensions() const;
-
-    Qv::QvArray<QvExtension*> const& getAllContentExtensions() const { return m_contentExtensions; }
+    /// The same for what belongs to the state of the simulation.
+    Qv::QvArray<QvExtension*> const& getAllContentExtensions() const;
 
     void fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state);
 
     // Ignores are counted; both answer the new count.
     unsigned ignoreExtension(QvExtension* extension, bool accumulate) const;
     unsigned unignoreExtension(QvExtension* extension) const;
-    unsigned getIgnoreCount(QvExtension* extension) const;
+    unsigned getIgnoreCount(QvExtension const* extension) const;
 
     /// The listener hears at once of all that is listed, as if it were just added or removed.
     void registerListener(Listener* listener) const;
@@ -71,8 +75,11 @@ public:
 
     bool _contains(QvExtension* extension) const;
     bool _contains(QvObject* object) const;
-    void _notifyAdd(QvExtension* extension, bool offerAgain, bool modules, bool content) const;
-    void _notifyRemove(QvExtension* extension, bool ignore, bool modules, bool content) const;
+    // `insideIgnored` tells that an extension above is ignored, and covers this one.
+    void _notifyAdd(
+        QvExtension* extension, bool offerAgain, bool modules, bool content, bool insideIgnored = false) const;
+    void _notifyRemove(
+        QvExtension* extension, bool ignore, bool modules, bool content, bool insideIgnored = false) const;
     void _addExtensionToModules(QvExtension* extension, Modules const& modules) const;
     void _removeExtensionFromModules(QvExtension* extension, Modules const& modules) const;
     void _notifyAddExtensionRecursive(QvExtension* extension, Modules const& modules);
@@ -90,18 +97,19 @@ private:
         Qv::QvWeakPtr<QvExtension> extension;
     };
 
-    bool isTopLevel(QvExtension const* extension) const;
+    /// True when the extension or one above it is ignored.
+    bool isCovered(QvExtension const* extension) const;
     void tellListeners(void (Listener::*hook)(QvExtension*), QvExtension* extension) const;
 
     // Those who may only look at the content may still ignore extensions and listen.
     Modules m_modules;
-    Qv::QvArray<Qv::QvSmartPtr<QvExtension>> m_topLevelExtensions;
+    ExtensionList<Qv::QvSmartPtr<QvExtension>> m_topLevelExtensions;
     /// Whether the children of an object are content.
     mutable std::map<QvObject*, bool> m_objects;
-    mutable Qv::QvArray<QvExtension*> m_allExtensions;
+    mutable ExtensionList<QvExtension*> m_allExtensions;
     mutable QvPlatform::Mutex m_lock;
-    mutable Qv::QvArray<QvExtension*> m_contentExtensions;
-    mutable std::map<QvExtension*, Ignore> m_ignores;
+    mutable ExtensionList<QvExtension*> m_contentExtensions;
+    mutable std::map<QvExtension const*, Ignore> m_ignores;
     mutable Qv::QvArray<Qv::QvSmartPtr<Listener>> m_listeners;
 };
 

@@ -196,13 +196,13 @@ void QvSimulatorModule::_onRemoveFromApplication(QvApplication* application)
 
 bool QvSimulatorModule::hasManagedExtension(QvExtension const* extension) const
 {
-    return std::any_of(m_managedExtensions.begin(), m_managedExtensions.end(),
-        [&](auto const& managed) { return managed.get() == extension; });
+    return m_managedPlaces.contains(extension);
 }
 
 bool QvSimulatorModule::_addManagedExtension(QvExtension* extension)
 {
     m_managedExtensions.emplace_back(extension);
+    ++m_managedPlaces[extension];
     m_managedListChanged = true;
     _manageExtension(extension);
     return true;
@@ -210,12 +210,19 @@ bool QvSimulatorModule::_addManagedExtension(QvExtension* extension)
 
 bool QvSimulatorModule::_removeManagedExtension(QvExtension* extension)
 {
-    auto* const entry = std::find_if(m_managedExtensions.begin(), m_managedExtensions.end(),
-        [&](auto const& managed) { return managed.get() == extension; });
-    if (entry != m_managedExtensions.end()) {
+    auto const places = m_managedPlaces.find(extension);
+    if (places != m_managedPlaces.end()) {
+        // Content leaves in the opposite order of its coming: what is searched stands near the end.
+        auto* entry = m_managedExtensions.end() - 1;
+        while (entry->get() != extension) {
+            --entry;
+        }
         // The list may hold the last reference.
         Qv::QvSmartPtr<QvExtension> const removed = *entry;
         m_managedExtensions.erase(entry);
+        if (--places->second == 0) {
+            m_managedPlaces.erase(places);
+        }
         m_managedListChanged = true;
         _unmanageExtension(extension);
     }

@@ -47,22 +47,22 @@ bool isContent(QvExtension const* extension)
     return implementationAs<IContent>(extension) != nullptr;
 }
 
-/// Content leaves in the opposite order of its coming: what is searched stands near the end.
-void eraseLast(Qv::QvArray<QvExtension*>& list, QvExtension const* extension)
+/// Calls the entries of a list that the calls may change. Ends early when a call answers false.
+template <class Entry, class Call>
+void callEach(Qv::QvArray<Qv::QvSmartPtr<Entry>> const& entries, Call const& call)
 {
-    for (std::size_t i = list.size(); i > 0; --i) {
-        if (list[i - 1] == extension) {
-            list.erase(list.begin() + i - 1);
+    for (std::size_t i = 0; i < entries.size();) {
+        // Whoever unregisters himself in his own hook may have no other owner.
+        Qv::QvSmartPtr<Entry> const entry = entries[i];
+        if (!call(*entry)) {
             return;
         }
+        if (i >= entries.size() || entries[i] != entry) {
+            auto const* const place = std::find(entries.begin(), entries.end(), entry);
+            i = place != entries.end() ? static_cast<std::size_t>(place - entries.begin()) : i - 1;
+        }
+        ++i;
     }
-}
-
-void setAccumulating(QvExtension* root, bool accumulating)
-{
-    visitExtensions(root, [&](QvExtension* extension) {
-        extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(accumulating);
-    });
 }
 
 } // namespace
@@ -88,50 +88,50 @@ QvContentDispatcher::~QvContentDispatcher()
 
 void QvContentDispatcher::addExtension(QvExtension* extension)
 {
-    if (!extension || isTopLevel(extension) || implementationAs<ISimulatorModule>(extension)) {
+    if (!extension || m_topLevelExtensions.contains(extension) || implementationAs<ISimulatorModule>(extension)) {
         return;
     }
     if (_contains(extension)) {
         Qv::LogError("QvContentDispatcher::addExtension: Invalid content. Extension '%s' is already in the content.\n",
             extension->getName().c_str());
     }
-    m_topLevelExtensions.emplace_back(extension);
+    m_topLevelExtensions.add(extension);
     _notifyAdd(extension, false, true, isContent(extension));
 }
 
 void QvContentDispatcher::removeExtension(QvExtension* extension)
 {
-    if (!extension || !isTopLevel(extension)) {
+    if (!extension || !m_topLevelExtensions.contains(extension)) {
         return;
     }
     Qv::QvSmartPtr<QvExtension> const removed(extension);
-    m_topLevelExtensions.eraseOnce(removed);
+    m_topLevelExtensions.remove(extension);
     _notifyRemove(extension, false, true, isContent(extension));
 }
 
 void QvContentDispatcher::removeAllExtensions()
 {
     while (!m_topLevelExtensions.empty()) {
-        removeExtension(m_topLevelExtensions.back().get());
+        removeExtension(m_topLevelExtensions.last().get());
     }
-}
-
-bool QvContentDispatcher::isTopLevel(QvExtension const* extension) const
-{
-    return std::any_of(m_topLevelExtensions.begin(), m_topLevelExtensions.end(),
-        [&](auto const& entry) { return entry.get() == extension; });
 }
 
 Qv::QvArray<QvExtension*> const& QvContentDispatcher::getAllExtensions() const
 {
     std::lock_guard const lock(m_lock);
-    return m_allExtensions;
+    return m_allExtensions.get();
+}
+
+Qv::QvArray<QvExtension*> const& QvContentDispatcher::getAllContentExtensions() const
+{
+    std::lock_guard const lock(m_lock);
+    return m_contentExtensions.get();
 }
 
 bool QvContentDispatcher::_contains(QvExtension* extension) const
 {
     std::lock_guard const lock(m_lock);
-    return std::find(m_allExtensions.begin(), m_allExtensions.end(), extension) != m_allExtensions.end();
+    return m_allExtensions.contains(extension);
 }
 
 bool QvContentDispatcher::_contains(QvObject* object) const
@@ -141,65 +141,93 @@ bool QvContentDispatcher::_contains(QvObject* object) const
 
 void QvContentDispatcher::fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state)
 {
-    state->add(m_contentExtensions);
+    state->add(getAllContentExtensions());
 }
 
 void QvContentDispatcher::tellListeners(void (Listener::*hook)(QvExtension*), QvExtension* extension) const
 {
-    for (auto const& listener : m_listeners) {
-        (listener.get()->*hook)(extension);
-    }
+    // Who was told of a removal must not be told of the addition afterwards.
+    QvObject const* const owner = extension->getOwner();
+    bool const isAddition = hook == &Listener::onExtensionAdded;
+    callEach(m_listeners, [&](Listener& listener) {
+        (listener.*hook)(extension);
+        return !isAddition || extension->getOwner() == owner;
+    });
 }
 
-void QvContentDispatcher::_notifyAdd(QvExtension* extension, bool offerAgain, bool modules, bool content) const
+void QvContentDispatcher::_notifyAdd(
+    QvExtension* extension, bool offerAgain, bool modules, bool content, bool insideIgnored) const
 {
+    // A hook may take the extension out of its object: it has left this content by then, or has come back another way.
+    QvObject const* const owner = extension->getOwner();
+    auto const hasLeft = [&] { return extension->getOwner() != owner; };
+    QvObject* const object = extension->toObject();
+    Children children;
     if (!offerAgain) {
         tellListeners(&Listener::onExtensionAdded, extension);
-        std::lock_guard const lock(m_lock);
-        m_allExtensions.push_back(extension);
-        if (content) {
-            m_contentExtensions.push_back(extension);
+        if (hasLeft()) {
+            return;
         }
+        std::lock_guard const lock(m_lock);
+        m_allExtensions.add(extension);
+        if (content) {
+            m_contentExtensions.add(extension);
+        }
+    } else if (object) {
+        // The dispatcher listens to the object: what hooks add from here on comes by itself.
+        children = childrenInOrder(*object);
     }
 
     if (getIgnoreCount(extension) > 0) {
-        QvContentRegistry::ignoreExtension(extension);
+        if (!insideIgnored) {
+            QvContentRegistry::ignoreExtension(extension);
+        }
+        insideIgnored = true;
         tellListeners(&Listener::onExtensionIgnored, extension);
         modules = false;
     } else if (modules) {
         _addExtensionToModules(extension, m_modules);
-        if (offerAgain) {
+        if (offerAgain && !hasLeft()) {
             tellListeners(&Listener::onExtensionUnignored, extension);
         }
     }
 
-    QvObject* const object = extension->toObject();
-    if (!object) {
+    if (!object || hasLeft()) {
         return;
     }
     if (!offerAgain) {
         object->registerListener(const_cast<QvContentDispatcher*>(this));
+        children = childrenInOrder(*object);
     }
     m_objects[object] = content;
-    for (auto const& child : childrenInOrder(*object)) {
-        _notifyAdd(child.get(), offerAgain, modules, content);
+    for (auto const& child : children) {
+        if (child->getOwner() == object) {
+            _notifyAdd(child.get(), offerAgain, modules, content, insideIgnored);
+        }
     }
 }
 
-void QvContentDispatcher::_notifyRemove(QvExtension* extension, bool ignore, bool modules, bool content) const
+void QvContentDispatcher::_notifyRemove(
+    QvExtension* extension, bool ignore, bool modules, bool content, bool insideIgnored) const
 {
     if (getIgnoreCount(extension) > 0) {
         modules = false;
-        QvContentRegistry::unignoreExtension(extension);
+        if (!insideIgnored) {
+            QvContentRegistry::unignoreExtension(extension);
+        }
+        insideIgnored = true;
         tellListeners(&Listener::onExtensionUnignored, extension);
     }
 
-    QvObject* const object = extension->toObject();
-    if (object) {
+    if (QvObject* const object = extension->toObject()) {
         m_objects.erase(object);
         Children const children = childrenInOrder(*object);
+        if (!ignore) {
+            // Before the hooks: a child that they add now is no content any more.
+            object->unregisterListener(const_cast<QvContentDispatcher*>(this));
+        }
         for (auto child = children.rbegin(); child != children.rend(); ++child) {
-            _notifyRemove(child->get(), ignore, modules, content);
+            _notifyRemove(child->get(), ignore, modules, content, insideIgnored);
         }
     }
 
@@ -209,13 +237,10 @@ void QvContentDispatcher::_notifyRemove(QvExtension* extension, bool ignore, boo
         {
             // An ignore may have made content of what was none: it leaves whatever it came as.
             std::lock_guard const lock(m_lock);
-            eraseLast(m_contentExtensions, extension);
-            eraseLast(m_allExtensions, extension);
+            m_contentExtensions.remove(extension);
+            m_allExtensions.remove(extension);
         }
         tellListeners(&Listener::onExtensionRemoved, extension);
-        if (object) {
-            object->unregisterListener(const_cast<QvContentDispatcher*>(this));
-        }
     }
     if (modules) {
         _removeExtensionFromModules(extension, m_modules);
@@ -244,10 +269,19 @@ void QvContentDispatcher::_onHierarchyChanged(QvObject* object, QvExtension* chi
         auto const entry = m_objects.find(object);
         content = entry != m_objects.end() && entry->second;
     }
+
+    // The registry marked what was below the ignored extension when the ignore began.
+    bool const insideIgnored = isCovered(object);
     if (added) {
-        _notifyAdd(child, false, !isIgnored, content);
+        if (insideIgnored) {
+            QvContentRegistry::ignoreExtension(child);
+        }
+        _notifyAdd(child, false, !isIgnored, content, insideIgnored);
     } else {
-        _notifyRemove(child, false, !isIgnored, content);
+        if (insideIgnored) {
+            QvContentRegistry::unignoreExtension(child);
+        }
+        _notifyRemove(child, false, !isIgnored, content, insideIgnored);
     }
 }
 
@@ -257,9 +291,12 @@ void QvContentDispatcher::_addExtensionToModules(QvExtension* extension, Modules
 {
     Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
     bool const wasManaged = fields.getManageCount() != 0;
-    for (auto const& module : modules) {
-        module->addExtension(extension);
-    }
+    QvObject const* const owner = extension->getOwner();
+    callEach(modules, [&](QvSimulatorModule& module) {
+        module.addExtension(extension);
+        // A module may have taken the extension away again, from all modules.
+        return extension->getOwner() == owner;
+    });
     // The implementation hears that it is active once all modules know it.
     if (!wasManaged && fields.getManageCount() > 0) {
         fields._activate();
@@ -270,14 +307,14 @@ void QvContentDispatcher::_removeExtensionFromModules(QvExtension* extension, Mo
 {
     Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
     std::int32_t const count = fields.getManageCount();
-    auto const leaving = std::count_if(
-        modules.begin(), modules.end(), [&](auto const& module) { return module->hasManagedExtension(extension); });
-    if (count > 0 && count == leaving) {
+    if (count > 0 && count == std::count_if(modules.begin(), modules.end(),
+                                  [&](auto const& module) { return module->hasManagedExtension(extension); })) {
         fields._deactivate();
     }
-    for (auto const& module : modules) {
-        module->removeExtension(extension);
-    }
+    callEach(modules, [&](QvSimulatorModule& module) {
+        module.removeExtension(extension);
+        return true;
+    });
 }
 
 void QvContentDispatcher::registerModule(QvSmartInterface<ISimulatorModule> const& module)
@@ -287,9 +324,8 @@ void QvContentDispatcher::registerModule(QvSmartInterface<ISimulatorModule> cons
         return;
     }
     m_modules.push_back(proxy);
-    for (auto const& extension : m_topLevelExtensions) {
-        _notifyAddExtensionRecursive(extension.get(), {proxy});
-    }
+    m_topLevelExtensions.forEach(
+        [&](auto const& extension) { _notifyAddExtensionRecursive(extension.get(), {proxy}); });
 }
 
 void QvContentDispatcher::unRegisterModule(QvSmartInterface<ISimulatorModule> const& module)
@@ -298,9 +334,8 @@ void QvContentDispatcher::unRegisterModule(QvSmartInterface<ISimulatorModule> co
     if (!proxy || std::find(m_modules.begin(), m_modules.end(), proxy) == m_modules.end()) {
         return;
     }
-    for (auto const& extension : m_topLevelExtensions) {
-        _notifyRemoveExtensionRecursive(extension.get(), {proxy});
-    }
+    m_topLevelExtensions.forEach(
+        [&](auto const& extension) { _notifyRemoveExtensionRecursive(extension.get(), {proxy}); });
     m_modules.eraseOnce(proxy);
 }
 
@@ -331,10 +366,18 @@ void QvContentDispatcher::_notifyRemoveExtensionRecursive(QvExtension* extension
 
 // Ignores
 
-unsigned QvContentDispatcher::getIgnoreCount(QvExtension* extension) const
+unsigned QvContentDispatcher::getIgnoreCount(QvExtension const* extension) const
 {
     auto const entry = m_ignores.find(extension);
     return entry != m_ignores.end() && entry->second.extension.valid() ? entry->second.count : 0;
+}
+
+bool QvContentDispatcher::isCovered(QvExtension const* extension) const
+{
+    while (extension && getIgnoreCount(extension) == 0) {
+        extension = extension->getOwner();
+    }
+    return extension != nullptr;
 }
 
 unsigned QvContentDispatcher::ignoreExtension(QvExtension* extension, bool accumulate) const
@@ -344,9 +387,13 @@ unsigned QvContentDispatcher::ignoreExtension(QvExtension* extension, bool accum
     }
     unsigned const count = getIgnoreCount(extension) + 1;
     if (count == 1 && _contains(extension)) {
-        setAccumulating(extension, accumulate);
-        _notifyRemove(extension, true, true, true);
-        QvContentRegistry::ignoreExtension(extension);
+        visitExtensions(extension, [&](QvExtension* ignored) {
+            ignored->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(accumulate);
+        });
+        if (!isCovered(extension)) {
+            _notifyRemove(extension, true, true, true);
+            QvContentRegistry::ignoreExtension(extension);
+        }
     }
     Ignore& ignore = m_ignores[extension];
     ignore.count = count;
@@ -364,10 +411,19 @@ unsigned QvContentDispatcher::unignoreExtension(QvExtension* extension) const
         return m_ignores[extension].count = count - 1;
     }
     m_ignores.erase(extension);
-    if (_contains(extension)) {
+    if (_contains(extension) && !isCovered(extension)) {
         QvContentRegistry::unignoreExtension(extension);
         _notifyAdd(extension, true, true, true);
-        setAccumulating(extension, false);
+        visitChildren(
+            extension,
+            [&](QvExtension* offered) {
+                bool const isOffered = getIgnoreCount(offered) == 0;
+                if (isOffered) {
+                    offered->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(false);
+                }
+                return isOffered;
+            },
+            true);
     }
     return 0;
 }
@@ -382,9 +438,7 @@ void QvContentDispatcher::registerListener(Listener* listener) const
     }
     m_listeners.push_back(added);
     std::lock_guard const lock(m_lock);
-    for (std::size_t i = 0; i < m_allExtensions.size(); ++i) {
-        listener->onExtensionAdded(m_allExtensions[i]);
-    }
+    m_allExtensions.forEach([&](QvExtension* extension) { listener->onExtensionAdded(extension); });
 }
 
 void QvContentDispatcher::unregisterListener(Listener* listener) const
@@ -394,9 +448,7 @@ void QvContentDispatcher::unregisterListener(Listener* listener) const
         return;
     }
     std::lock_guard const lock(m_lock);
-    for (std::size_t i = 0; i < m_allExtensions.size(); ++i) {
-        listener->onExtensionRemoved(m_allExtensions[i]);
-    }
+    m_allExtensions.forEach([&](QvExtension* extension) { listener->onExtensionRemoved(extension); });
 }
 
 } // namespace QvSim

@@ -11,6 +11,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <string>
 
 using QvSim::QvExtension;
@@ -32,13 +33,22 @@ public:
     {
         m_calls += "+" + extension->getName();
         _addManagedExtension(extension);
+        if (onAdded) {
+            onAdded(extension);
+        }
     }
 
     void onExtensionRemoved(QvExtension* extension) override
     {
         m_calls += "-" + extension->getName();
         _removeManagedExtension(extension);
+        if (onRemoved) {
+            onRemoved(extension);
+        }
     }
+
+    std::function<void(QvExtension*)> onAdded;
+    std::function<void(QvExtension*)> onRemoved;
 
 private:
     std::string& m_calls;
@@ -236,4 +246,96 @@ TEST_F(QvContentDispatcherTest, ModulesAndListedExtensionsAreRefused)
     ASSERT_EQ(log.messages().size(), 1u);
     EXPECT_EQ(log.messages()[0].text,
         "QvContentDispatcher::addExtension: Invalid content. Extension 'B' is already in the content.\n");
+}
+
+TEST_F(QvContentDispatcherTest, HooksMayChangeTheChildren)
+{
+    auto const node = makeModule();
+    auto& module = dynamic_cast<TestModule&>(*node);
+    m_dispatcher->registerModule(node);
+    m_dispatcher->registerModule(makeModule());
+    Qv::QvSmartPtr<TestListener> const listener(new TestListener);
+    m_dispatcher->registerListener(listener.get());
+
+    // B goes while it is offered, D before its turn, and L comes.
+    module.onAdded = [&](QvExtension* extension) {
+        if (extension == m_b) {
+            m_parent->remove(m_parent->findExtensionByName("D", false));
+            add("L", "");
+            m_parent->remove(m_b);
+        }
+    };
+    m_dispatcher->addExtension(m_parent.get());
+    EXPECT_EQ(take(), "+P+P+B-D-D+L+L-B-B+A+A+R+R");
+    std::string listed;
+    for (QvExtension const* const extension : m_dispatcher->getAllExtensions()) {
+        listed += extension->getName();
+    }
+    EXPECT_EQ(listed, "PLAR");
+
+    // What comes while its object leaves does not enter the content.
+    module.onAdded = nullptr;
+    module.onRemoved = [&](QvExtension* extension) {
+        if (extension->getName() == "A") {
+            add("N", "");
+        }
+    };
+    m_dispatcher->removeExtension(m_parent.get());
+    EXPECT_EQ(take(), "-R-R-A-A-L-L-P-P");
+    EXPECT_TRUE(m_dispatcher->getAllExtensions().empty());
+}
+
+TEST_F(QvContentDispatcherTest, ModulesAndListenersMayLeaveFromTheirHooks)
+{
+    auto node = makeModule();
+    auto& module = dynamic_cast<TestModule&>(*node);
+    m_dispatcher->registerModule(node);
+    m_dispatcher->registerModule(makeModule());
+    module.onAdded = [&](QvExtension*) {
+        m_dispatcher->unRegisterModule(node);
+        node = {};
+    };
+    m_dispatcher->addExtension(m_parent.get());
+    EXPECT_EQ(take(), "+P-A-B-R-D-P+P+B+D+A+R");
+    EXPECT_EQ(m_dispatcher->getRegisteredModules().size(), 1u);
+}
+
+TEST_F(QvContentDispatcherTest, AnIgnoreInsideAnotherShowsWhenTheOuterOneEnds)
+{
+    m_dispatcher->registerModule(makeModule());
+    m_dispatcher->addExtension(m_parent.get());
+    take();
+    auto const isIgnored = [](QvExtension* extension) { return QvSim::QvContentRegistry::isIgnored(extension); };
+
+    m_dispatcher->ignoreExtension(m_parent.get(), false);
+    EXPECT_EQ(take(), "-R-A-D-B-P");
+    EXPECT_EQ(m_dispatcher->ignoreExtension(m_b, false), 1u);
+    m_dispatcher->unignoreExtension(m_parent.get());
+    EXPECT_EQ(take(), "+P+D+A+R");
+    EXPECT_TRUE(isIgnored(m_b));
+
+    m_dispatcher->ignoreExtension(m_parent.get(), false);
+    take();
+    EXPECT_EQ(m_dispatcher->unignoreExtension(m_b), 0u);
+    EXPECT_EQ(take(), "");
+    EXPECT_TRUE(isIgnored(m_b));
+    m_dispatcher->unignoreExtension(m_parent.get());
+    EXPECT_EQ(take(), "+P+B+D+A+R");
+    EXPECT_FALSE(isIgnored(m_b));
+}
+
+TEST_F(QvContentDispatcherTest, WhatEntersAnIgnoredObjectIsIgnoredUntilItLeaves)
+{
+    m_dispatcher->addExtension(m_parent.get());
+    m_dispatcher->ignoreExtension(m_parent.get(), false);
+    Qv::QvSmartPtr<QvExtension> const guest(add("G", ""));
+    Qv::QvSmartPtr<QvExtension> const leaving(m_b);
+    EXPECT_TRUE(QvSim::QvContentRegistry::isIgnored(guest.get()));
+    m_parent->remove(m_b);
+    EXPECT_FALSE(QvSim::QvContentRegistry::isIgnored(m_b));
+
+    m_dispatcher->unignoreExtension(m_parent.get());
+    EXPECT_FALSE(QvSim::QvContentRegistry::isIgnored(guest.get()));
+    m_dispatcher->ignoreExtension(m_parent.get(), false);
+    EXPECT_TRUE(QvSim::QvContentRegistry::isIgnored(guest.get()));
 }
