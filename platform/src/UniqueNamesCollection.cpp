@@ -1,6 +1,5 @@
 #include "QvPlatform/UniqueNamesCollection.h"
 
-#include <algorithm>
 #include <charconv>
 
 namespace QvSim::StringUtils {
@@ -12,11 +11,12 @@ std::string UniqueNamesCollection::add(std::string const& name)
     if (mNames.insert(name).second) {
         return name;
     }
-    std::size_t& number = mFirstCandidates.try_emplace(name, 1).first->second;
-    for (;; ++number) {
+    Numbers& numbers = mNumbers[name];
+    for (;;) {
+        std::size_t const number = numbers.freed.empty() ? numbers.next++ : *numbers.freed.begin();
+        numbers.freed.erase(number);
         std::string numbered = name + "_" + std::to_string(number);
         if (mNames.insert(numbered).second) {
-            ++number;
             return numbered;
         }
     }
@@ -35,9 +35,10 @@ void UniqueNamesCollection::remove(std::string const& name)
     std::size_t number = 0;
     char const* const end = name.data() + name.size();
     auto const [parsed, error] = std::from_chars(name.data() + separator + 1, end, number);
-    auto const candidate = mFirstCandidates.find(name.substr(0, separator));
-    if (error == std::errc() && parsed == end && number > 0 && candidate != mFirstCandidates.end()) {
-        candidate->second = std::min(candidate->second, number);
+    auto const numbers = mNumbers.find(name.substr(0, separator));
+    if (error == std::errc() && parsed == end && numbers != mNumbers.end() && number > 0 &&
+        number < numbers->second.next) {
+        numbers->second.freed.insert(number);
     }
 }
 

@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <type_traits>
+#include <utility>
 
 namespace QvSim {
 
@@ -47,7 +48,15 @@ public:
     }
 
     QvSmartInterface(QvSmartInterface const&) = default;
-    QvSmartInterface& operator=(QvSmartInterface const& other) = default;
+
+    /// What the handle held is released last: whatever its end sets off finds the handle in its new state.
+    QvSmartInterface& operator=(QvSmartInterface other) noexcept
+    {
+        std::swap(m_extension, other.m_extension);
+        std::swap(m_object, other.m_object);
+        std::swap(m_interface, other.m_interface);
+        return *this;
+    }
 
     QvSmartInterface& operator=(QvExtension* extension)
     {

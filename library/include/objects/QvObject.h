@@ -182,23 +182,27 @@ private:
     {
         std::uint64_t ordinal;
         bool isChild;
+        /// From the first hook that hears of the removal to the last one.
+        bool isLeaving;
         /// The former child. A dead one has no place: its address may belong to another extension by now.
         Qv::QvWeakPtr<QvExtension> former;
     };
+
+    class Followers;
 
     /// By ordinal. No vector: an object that is destroyed removes its children from the first to the last.
     using Children = std::deque<Child>;
 
     Children::const_iterator findChild(QvExtension const* extension) const;
 
-    bool isChild(QvExtension const* extension) const { return findChild(extension) != m_children.end(); }
-
     std::uint64_t takePlace(QvExtension const* extension);
     void leavePlace(QvExtension* extension);
     void removeAllChildren() noexcept;
+    void nameNewChild(QvExtension* extension);
     template <class Notify>
     void notifyListeners(Notify notify);
     bool isRegistered(Listener const* listener) const;
+    void forgetListener(Listener const* listener, bool recursive);
     Qv::QvSmartPtr<QvObject> makeSibling(char const* errorFormat) const;
     void removeOutdatedChildren(std::unordered_map<std::string, QvExtension*> const& counterparts);
 
@@ -208,6 +212,7 @@ private:
     std::uint64_t m_nextOrdinal = 0;
     std::unordered_map<QvExtension const*, Place> m_places;
     std::size_t m_placesBeforeCleanUp = 16;
+    bool m_isDying = false;
     Qv::QvString<512> m_definitionFileName;
     QvContentReference m_definition;
     std::vector<Listener*> m_listeners;

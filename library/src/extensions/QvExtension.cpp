@@ -152,10 +152,11 @@ void QvExtension::setName(char const* name)
     if (!m_fields) {
         return;
     }
-    if (name && *name) {
+    if (!name || !*name) {
+        name = m_creationKey.type.c_str();
+    }
+    if (*name) {
         m_fields->getNameField().setValue(name);
-    } else if (!m_creationKey.type.empty()) {
-        setName(m_creationKey.type.c_str());
     } else {
         setCombinedName((m_creationKey.category + "default").c_str(), getClassName(), kInstanceNumber);
     }

@@ -15,6 +15,7 @@
 #include "training/QvQHLInterface.h"
 
 #include <algorithm>
+#include <iterator>
 #include <mutex>
 
 namespace QvSim {
@@ -43,6 +44,7 @@ QvObject::QvObject()
 
 QvObject::~QvObject()
 {
+    m_isDying = true;
     removeAllChildren();
     _unregisterForDestruction();
     getFieldsContainer()->_clearObservers();
@@ -115,6 +117,7 @@ std::uint64_t QvObject::takePlace(QvExtension const* extension)
         place.ordinal = m_nextOrdinal++;
     }
     place.isChild = true;
+    place.isLeaving = false;
     place.former = nullptr;
     return place.ordinal;
 }
@@ -133,6 +136,41 @@ void QvObject::leavePlace(QvExtension* extension)
 }
 
 // Adding and removing
+
+/// The recursive listeners that follow a child which goes. They leave it with its removal, also those that are not told
+/// of it because they unregistered meanwhile or because another one threw. By address: they may be gone by then.
+class QvObject::Followers
+{
+public:
+    Followers(QvObject const& object, QvObject* child)
+        : m_child(child)
+    {
+        if (child) {
+            std::copy_if(object.m_listeners.begin(), object.m_listeners.end(), std::back_inserter(m_listeners),
+                [](Listener const* listener) { return listener->recursive; });
+        }
+    }
+
+    Followers(Followers const&) = delete;
+
+    ~Followers()
+    {
+        for (Listener const* const listener : m_listeners) {
+            m_child->forgetListener(listener, true);
+        }
+    }
+
+    void leave(Listener const* listener) const
+    {
+        if (std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end()) {
+            m_child->forgetListener(listener, true);
+        }
+    }
+
+private:
+    QvObject* m_child;
+    std::vector<Listener const*> m_listeners;
+};
 
 bool QvObject::_isBusy() const
 {
@@ -157,7 +195,8 @@ bool QvObject::_isCompatible(QvExtension* extension)
 
 bool QvObject::add(QvExtension* extension)
 {
-    if (!extension) {
+    // Hooks that answer a removal with an addition would keep the destructor busy for ever.
+    if (!extension || m_isDying) {
         return false;
     }
     QvObject const* const owner = extension->getOwner();
@@ -211,11 +250,22 @@ void QvObject::_addExtension(QvExtension* extension)
     _addExtensionToList(extension);
 }
 
+void QvObject::nameNewChild(QvExtension* extension)
+{
+    std::string const name = m_childNames->add(extension->getName());
+    extension->setName(name.c_str());
+    // An observer of the name may have chosen another one at once.
+    if (extension->getName() != name) {
+        m_childNames->remove(name);
+        extension->setName(m_childNames->add(extension->getName()).c_str());
+    }
+}
+
 void QvObject::_addExtensionToList(QvExtension* extension)
 {
     // The implementation or a listener may take the extension out again, which nobody else need own.
     Qv::QvSmartPtr<QvExtension> const held(extension);
-    extension->setName(m_childNames->add(extension->getName()).c_str());
+    nameNewChild(extension);
     {
         std::lock_guard const lock(m_childrenLock);
         std::uint64_t const ordinal = takePlace(extension);
@@ -272,19 +322,18 @@ void QvObject::remove(QvSmartInterface<IExtension> const& extension)
 void QvObject::_removeExtension(QvExtension* extension)
 {
     Qv::QvSmartPtr<QvExtension> const held(extension);
-    if (!isChild(extension)) {
+    auto const place = m_places.find(extension);
+    // A hook may ask for the very removal that calls it.
+    if (place == m_places.end() || !place->second.isChild || place->second.isLeaving) {
         return;
     }
+    place->second.isLeaving = true;
     if (hasImplementation()) {
         static constexpr PluginFault kFault{Qv::LogDebug,
             "QvObject: fatal error in '%s' onExtensionRemoved while removing '%s'. [%s]\n",
             "QvObject: unhandled exception in '%s' onExtensionRemoved while removing '%s'.\n"};
         callPlugin(
             kFault, [&] { getIObject()->onExtensionRemoved(extension); }, *this, *extension);
-    }
-    // The implementation may have changed the children, and removed this one itself.
-    if (!isChild(extension)) {
-        return;
     }
     extension->_setOwner(nullptr);
     m_childNames->remove(extension->getName());
@@ -293,13 +342,13 @@ void QvObject::_removeExtension(QvExtension* extension)
         m_children.erase(findChild(extension));
         leavePlace(extension);
     }
-    notifyListeners([&](Listener& listener) {
-        bool const recursive = listener.recursive;
-        listener.onExtensionRemoved(this, extension);
-        if (QvObject* const object = recursive ? extension->toObject() : nullptr; object && isRegistered(&listener)) {
-            object->unregisterListener(&listener);
-        }
-    });
+    {
+        Followers const followers(*this, extension->toObject());
+        notifyListeners([&](Listener& listener) {
+            listener.onExtensionRemoved(this, extension);
+            followers.leave(&listener);
+        });
+    }
     if (getFieldsContainer()->getApplicationContext().isInApplication()) {
         auto const detach = [](QvExtension* removed) {
             removed->getFieldsContainer()->_setApplicationContext(ApplicationContext());
@@ -352,10 +401,15 @@ void QvObject::registerListener(Listener* listener)
 
 void QvObject::unregisterListener(Listener* listener)
 {
-    if (listener->recursive) {
+    forgetListener(listener, listener->recursive);
+}
+
+void QvObject::forgetListener(Listener const* listener, bool recursive)
+{
+    if (recursive) {
         for (std::size_t i = 0; i < getExtensionCount(); ++i) {
             if (QvObject* const object = getExtension(i)->toObject()) {
-                object->unregisterListener(listener);
+                object->forgetListener(listener, true);
             }
         }
     }

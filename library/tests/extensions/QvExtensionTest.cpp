@@ -58,6 +58,11 @@ TEST(QvExtension, TakesItsNameFromItsTypeUntilItIsNamed)
     EXPECT_EQ(keyed->getName(), "Liebherr");
     keyed->setName("");
     EXPECT_EQ(keyed->getName(), "Truck");
+
+    // A type without text comes from a damaged file.
+    auto const damaged = makeExtension();
+    damaged->_setCreationKey(QvFactoryKey(QvUuid(), "Simulation", std::string("\0Truck", 6), ""));
+    EXPECT_THAT(damaged->getName(), MatchesRegex("Simulationdefault_QvExtension_[0-9]+"));
 }
 
 TEST(QvExtension, KeepsItsNameCleanAndTellsPropertyObserversOfEveryRenaming)

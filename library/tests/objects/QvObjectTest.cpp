@@ -76,6 +76,30 @@ public:
     std::function<void(QvExtension*)> onRemoved;
 };
 
+/// Notes when it gets an owner and when it loses it.
+class Child : public IExtension
+{
+public:
+    Child(QvExtension* proxy, std::vector<std::string>& events)
+        : IExtension(proxy, 1)
+        , m_events(events)
+    {
+    }
+
+    ~Child() override = default;
+
+    void onAddToOwner(QvObject* owner) override { m_events.push_back(getName() + " into " + owner->getName()); }
+
+    void onRemoveFromOwner(QvObject* owner) override
+    {
+        m_events.push_back(getName() + " out of " + owner->getName());
+        owner->remove(getProxy());
+    }
+
+private:
+    std::vector<std::string>& m_events;
+};
+
 class DefaultObject : public IObject
 {
 public:
@@ -175,6 +199,16 @@ TEST(QvObject, GivesEachChildANameOfItsOwn)
     third->setName("Gate");
     second->setName("Door");
     EXPECT_EQ(second->getName(), "Door");
+
+    // An observer may choose another name as soon as the child has got one.
+    auto const fourth = make("Gate");
+    fourth->addPropertyObserver([&](QvData::FieldBase const&) {
+        if (fourth->getName() == "Gate_1") {
+            fourth->setName("Door");
+        }
+    });
+    object->add(fourth);
+    EXPECT_EQ(fourth->getName(), "Door_1");
 }
 
 TEST(QvObject, RefusesWhatItCannotTake)
@@ -213,6 +247,25 @@ TEST(QvObject, AsksItsImplementationWhetherAChildFits)
     ASSERT_EQ(log.messages().size(), 1u);
     EXPECT_EQ(
         log.messages()[0].text, "QvObject: fatal error in 'object' isCompatible while adding 'inner'. [too full]\n");
+}
+
+TEST(QvObject, TellsTheChildThenItsImplementationThenTheListeners)
+{
+    auto const object = make<QvObject>("box");
+    Listener listener(false);
+    auto* const container = new Container(object.get());
+    container->onAdded = [&](QvExtension*) { listener.events.push_back("added"); };
+    container->onRemoved = [&](QvExtension* removed) {
+        listener.events.push_back("removed");
+        object->remove(removed); // is what happens already
+    };
+    object->registerListener(&listener);
+    auto const child = make("pump");
+    new Child(child.get(), listener.events);
+    object->add(child);
+    object->remove(child);
+    EXPECT_THAT(
+        listener.events, ElementsAre("pump into box", "added", "box+pump", "removed", "pump out of box", "box-pump"));
 }
 
 TEST(QvObject, GoesOnWhenItsImplementationThrowsOrChangesTheChildren)
@@ -278,12 +331,34 @@ TEST(QvObject, TellsListenersOfItsChildren)
     EXPECT_THAT(direct.events, ElementsAre("A-B"));
 }
 
+/// It may be gone, and the removed object lives on.
+TEST(QvObject, LosesTheListenersThatEndWhileItIsRemoved)
+{
+    auto const a = make<QvObject>("A"), b = make<QvObject>("B");
+    Listener first(true), second(true);
+    a->registerListener(&first);
+    a->registerListener(&second);
+    a->add(b);
+    first.onEvent = [&](QvExtension*) {
+        a->unregisterListener(&first);
+        a->unregisterListener(&second);
+    };
+    a->remove(b);
+    b->add(make("leaf"));
+    EXPECT_THAT(first.events, ElementsAre("A+B", "A-B"));
+    EXPECT_THAT(second.events, ElementsAre("A+B"));
+}
+
 TEST(QvObject, RemovesItsChildrenBeforeItGoes)
 {
     auto object = make<QvObject>("object");
     auto* const container = new Container(object.get());
     std::vector<std::string> removed;
-    container->onRemoved = [&](QvExtension* extension) { removed.push_back(extension->getName()); };
+    container->onRemoved = [&](QvExtension* extension) {
+        removed.push_back(extension->getName());
+        // Nothing comes in any more.
+        EXPECT_FALSE(container->getObjectProxy()->add(make("successor")));
+    };
     auto const kept = make("kept");
     object->add(kept);
     object->add(make("dropped"));

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -23,9 +24,15 @@ public:
     void remove(std::string const& name);
 
 private:
+    /// The numbers that a name got. Those below the next one are taken, or freed and perhaps taken again since.
+    struct Numbers
+    {
+        std::size_t next = 1;
+        std::set<std::size_t> freed;
+    };
+
     std::unordered_set<std::string> mNames;
-    /// For names that were numbered: all numbers below this one are taken.
-    std::unordered_map<std::string, std::size_t> mFirstCandidates;
+    std::unordered_map<std::string, Numbers> mNumbers;
 };
 
 } // namespace QvSim::StringUtils
