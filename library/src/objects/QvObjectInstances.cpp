@@ -33,22 +33,39 @@ class QvObject::Pool
 public:
     explicit Pool(QvObject* top)
     {
-        visitExtensions(top, [this](QvExtension* extension) { m_extensions.emplace_back(extension); });
-        index();
+        visitExtensions(top, [this](QvExtension* extension) {
+            m_extensions.emplace_back(extension);
+            m_byRawID.try_emplace(extension->getContentID().getRawIDAsWords(), extension);
+        });
     }
 
-    QvExtension* find(QvContentID const& id)
+    QvExtension* find(QvContentID const& id) const
     {
-        QvExtension* found = lookUp(id);
-        if (!found && std::exchange(m_isOutdated, false)) {
-            index();
-            found = lookUp(id);
+        auto const entry = m_byRawID.find(id.getRawIDAsWords());
+        if (entry == m_byRawID.end()) {
+            return nullptr;
         }
-        return found;
+        auto const hasID = [&](auto const& extension) { return extension->getContentID().isRawIDSame(id); };
+        if (hasID(entry->second)) {
+            return entry->second;
+        }
+        // That one has got another id since. A second one may have had the same.
+        auto const other = std::find_if(m_extensions.begin(), m_extensions.end(), hasID);
+        return other == m_extensions.end() ? nullptr : other->get();
     }
 
-    /// Extensions of the pool have got new ids.
-    void setOutdated() { m_isOutdated = true; }
+    /// The ids in a tree of the pool may have changed.
+    void update(QvExtension* top)
+    {
+        visitExtensions(top, [this](QvExtension* extension) {
+            QvContentID const& id = extension->getContentID();
+            QvExtension*& entry = m_byRawID[id.getRawIDAsWords()];
+            if (!entry || !entry->getContentID().isRawIDSame(id)) {
+                m_extensions.emplace_back(extension);
+                entry = extension;
+            }
+        });
+    }
 
 private:
     struct RawIDHasher
@@ -59,24 +76,8 @@ private:
         }
     };
 
-    void index()
-    {
-        m_byRawID.clear();
-        for (auto const& extension : m_extensions) {
-            m_byRawID.try_emplace(extension->getContentID().getRawIDAsWords(), extension.get());
-        }
-    }
-
-    QvExtension* lookUp(QvContentID const& id) const
-    {
-        auto const entry = m_byRawID.find(id.getRawIDAsWords());
-        bool const isFound = entry != m_byRawID.end() && entry->second->getContentID().isRawIDSame(id);
-        return isFound ? entry->second : nullptr;
-    }
-
     std::vector<Qv::QvSmartPtr<QvExtension>> m_extensions;
     std::unordered_map<std::pair<std::uint64_t, std::uint64_t>, QvExtension*, RawIDHasher> m_byRawID;
-    bool m_isOutdated = false;
 };
 
 namespace {
@@ -128,7 +129,7 @@ private:
     Qv::QvSmartPtr<QvObject> m_owner;
 };
 
-/// The instance data of an object; what is not restored is released.
+/// The instance data of an object. An exception must not cost them: they are back at the latest when this ends.
 class CapturedInstanceData
 {
 public:
@@ -143,8 +144,14 @@ public:
 
     ~CapturedInstanceData()
     {
-        for (auto& item : m_items) {
-            delete item.data;
+        // An observer that throws costs its own item only: that one is not tried again.
+        while (std::any_of(m_items.begin(), m_items.end(), [](auto const& item) { return item.data; })) {
+            try {
+                restore();
+            } catch (...) {
+                Qv::LogErrorNoThrow(
+                    "QvObject: an observer failed while '%s' got its own data back.\n", m_object.getName().c_str());
+            }
         }
     }
 
@@ -155,10 +162,11 @@ private:
     QvObject::InstanceData m_items;
 };
 
-QvExtension* cloneOf(CloneMap const& clones, QvExtension const* extension)
+/// Held, because hooks and observers may take it out of its owner while it is worked on.
+Qv::QvSmartPtr<QvExtension> cloneOf(CloneMap const& clones, QvExtension const* extension)
 {
     auto const entry = clones.find(extension);
-    return entry == clones.end() ? nullptr : entry->second.get();
+    return entry == clones.end() ? Qv::QvSmartPtr<QvExtension>() : entry->second.lock();
 }
 
 // Children
@@ -244,7 +252,7 @@ void copyLinks(QvData::Proxy const& source, QvData::Proxy& target, CloneMap cons
         if (!linked || !link.getReference().getExtension()) {
             continue;
         }
-        if (QvExtension* const counterpart = cloneOf(clones, linked->getOwnerExtension())) {
+        if (auto const counterpart = cloneOf(clones, linked->getOwnerExtension())) {
             target.addLink(counterpart->findFieldFromPath(linked->getPath()));
         }
     }
@@ -286,8 +294,8 @@ void _remapClonedField(CloneMap const& clones, FieldBase& target, FieldBase cons
     auto const* const sourcePointer = dynamic_cast<ExtensionField const*>(&source);
     if (targetPointer && sourcePointer) {
         QvExtension* const value = sourcePointer->getValue();
-        if (QvExtension* const counterpart = cloneOf(clones, value); counterpart || !value) {
-            targetPointer->setValue(counterpart);
+        if (auto const counterpart = cloneOf(clones, value); counterpart || !value) {
+            targetPointer->setValue(counterpart.get());
         }
     }
 }
@@ -301,8 +309,8 @@ void copyFieldValue(FieldBase const& source, FieldBase& target, CloneMap const& 
     } else if (auto const* const sourcePointer = dynamic_cast<ExtensionField const*>(&source)) {
         if (auto* const targetPointer = dynamic_cast<ExtensionField*>(&target)) {
             QvExtension* const value = QvContentRegistry::getExtension(sourcePointer->getContentId());
-            QvExtension* const counterpart = cloneOf(clones, value);
-            targetPointer->setValue(counterpart ? counterpart : value);
+            auto const counterpart = cloneOf(clones, value);
+            targetPointer->setValue(counterpart ? counterpart.get() : value);
         }
     } else {
         target.copyValue(source);
@@ -468,7 +476,7 @@ void QvObject::_syncChildren(QvObject const* definition, Pool& pool, CloneMap& c
             }
             if (!(child->getContentID() == id)) {
                 child->_setContentID(id);
-                pool.setOutdated();
+                pool.update(child.get());
             }
             clones[original] = child;
         }
@@ -516,11 +524,19 @@ void QvObject::_syncDataRecursively(QvExtension const* source, QvExtension* targ
     if (!(to->m_definition.getContentID() == from->getContentID())) {
         to->m_definition = from->m_definition;
     }
+    std::vector<std::pair<Qv::QvSmartPtr<QvExtension>, std::string>> misnamed;
     for (std::size_t i = 0; i < from->getExtensionCount(); ++i) {
         QvExtension const* const child = from->getExtension(i);
-        if (QvExtension* const counterpart = cloneOf(clones, child)) {
-            _syncDataRecursively(child, counterpart, false, clones, instanceFields, connectedFields);
+        if (auto const counterpart = cloneOf(clones, child)) {
+            _syncDataRecursively(child, counterpart.get(), false, clones, instanceFields, connectedFields);
+            if (counterpart->getName() != child->getName()) {
+                misnamed.emplace_back(counterpart, child->getName());
+            }
         }
+    }
+    // A sibling had the name, but has got another one since.
+    for (auto const& [counterpart, name] : misnamed) {
+        counterpart->setName(name.c_str());
     }
 }
 
@@ -530,8 +546,8 @@ void QvObject::_synchronizeImplementations(QvExtension* target, QvExtension cons
     QvObject const* const from = source->toObject();
     for (std::size_t i = 0; from && target->toObject() && i < from->getExtensionCount(); ++i) {
         QvExtension const* const child = from->getExtension(i);
-        if (QvExtension* const counterpart = cloneOf(clones, child)) {
-            _synchronizeImplementations(counterpart, child, clones);
+        if (auto const counterpart = cloneOf(clones, child)) {
+            _synchronizeImplementations(counterpart.get(), child, clones);
         }
     }
 }
@@ -612,6 +628,23 @@ void QvObject::_createLostExtensionsFromInternalInstanceData(InstanceData& items
 
 // Another definition
 
+namespace {
+
+/// Whoever waits for the missing definition finds this one, which keeps its id whatever they throw.
+void standInFor(QvContentID const& missing, QvObject& definition)
+{
+    QvContentID const ownID = definition.getContentID();
+    try {
+        definition._setContentID(missing);
+    } catch (...) {
+        definition._setContentID(ownID);
+        throw;
+    }
+    definition._setContentID(ownID);
+}
+
+} // namespace
+
 void QvObject::replaceDefinition(QvObject* definition)
 {
     auto const isInside = [](QvObject const& object) { return !object.getContentID().getAncestors().empty(); };
@@ -639,10 +672,8 @@ void QvObject::replaceDefinition(QvObject* definition)
     m_definition = newID;
     m_definitionFileName = definition->m_definitionFileName;
     sync();
-    if (!wasLoaded) {
-        // Whoever waits for the previous definition finds the new one.
-        definition->_setContentID(previousID);
-        definition->_setContentID(newID);
+    if (!wasLoaded && !previousID.isNull()) {
+        standInFor(previousID, *definition);
     }
     if (!instanceData) {
         return;

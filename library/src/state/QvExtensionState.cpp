@@ -59,7 +59,8 @@ QvExtension* QvExtensionState::getExtension() const
 
 void QvExtensionState::restore() const
 {
-    if (QvExtension* const extension = getExtension()) {
+    // Held: an observer may take the extension out of the content.
+    if (Qv::QvSmartPtr<QvExtension> const extension = mReference.getExtension()) {
         extension->_restoreState(*this);
     } else {
         Qv::LogDebug("QvExtensionState: cannot find object '%s' to restore state to.\n",
@@ -76,7 +77,7 @@ void QvExtensionState::restore(QvExtension* extension) const
 
 void QvExtensionState::restorePositionsAndOutputs() const
 {
-    if (QvExtension* const extension = getExtension()) {
+    if (Qv::QvSmartPtr<QvExtension> const extension = mReference.getExtension()) {
         extension->_restorePositionsAndOutputs(*this);
     } else {
         Qv::LogDebug("QvInputOutputInterfaceState: cannot find object '%s' to restore state to.\n",

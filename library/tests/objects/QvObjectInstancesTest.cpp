@@ -4,8 +4,10 @@
 #include "RecordedLog.h"
 #include "TestContent.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "extensions/RegisterType.h"
 #include "objects/ExtensionTree.h"
 #include "objects/QvContentRegistry.h"
+#include "training/QvQHLInterface.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -182,6 +184,39 @@ TEST_F(QvObjectInstances, AreNotLostWhenASynchronisationFails)
     EXPECT_FALSE(find("second"));
 }
 
+TEST_F(QvObjectInstances, KeepTheirOwnDataWhenASynchronisationFails)
+{
+    registerType<QvExtension, QvQHLInterface>(QvQHLInterface::kFactoryKey);
+    auto const panel = QvExtensionFactory::create(QvQHLInterface::kFactoryKey);
+    panel->setName("panel");
+    panel->addInput("speed", QvData::Types::kIntegerType, QvExtension::kLastIndex);
+    m_definition->add(panel.get());
+    auto const last = makePump("last");
+    m_definition->add(last);
+    m_instance->sync();
+
+    auto& speed = find("panel")->getInput("speed");
+    speed.setValue(5);
+    pumpOf(last.get()).speed = 1.0;
+    pumpOf(find("last")).speed.addObserver([](QvData::FieldBase const&) { throw std::runtime_error("observer"); });
+    EXPECT_THROW(m_instance->sync(), std::runtime_error);
+    EXPECT_EQ(speed.getValue<int>(), 5);
+}
+
+TEST_F(QvObjectInstances, TakeNamesThatTheirChildrenExchange)
+{
+    m_definition->add(makePump("third"));
+    m_instance->sync();
+    QvExtension* const second = find("second");
+    QvExtension* const third = find("third");
+    m_definition->findExtensionByName("third", false)->setName("temporary");
+    m_second->setName("third");
+    m_definition->findExtensionByName("temporary", false)->setName("second");
+    m_instance->sync();
+    EXPECT_EQ(second->getName(), "third");
+    EXPECT_EQ(third->getName(), "second");
+}
+
 TEST_F(QvObjectInstances, WaitForADefinitionThatIsNotLoaded)
 {
     QvContentID const id = m_definition->getContentID();
@@ -215,6 +250,18 @@ TEST_F(QvObjectInstances, TakeAnotherDefinitionWithoutLossOfReferences)
     m_instance->replaceDefinition(m_definition.get());
     EXPECT_EQ(m_definition->getContentID(), id);
     EXPECT_EQ(m_instance->getExtensionCount(), 2u);
+}
+
+TEST_F(QvObjectInstances, GiveTheirObjectsADefinitionOfTheirOwn)
+{
+    auto const other = makeBox("Truck");
+    other->add(makePump("engine"));
+    auto const truck = other->instantiate();
+    QvObject* const inner = find("box")->toObject();
+    inner->replaceDefinition(other.get());
+    EXPECT_THAT(namesOf(*inner), ElementsAre("box", "engine"));
+    EXPECT_EQ(inner->getDefinition().getExtension(), other);
+    EXPECT_EQ(truck->getDefinition().getExtension(), other);
 }
 
 TEST_F(QvObjectInstances, AreTheOnlyOnesToTakeADefinition)

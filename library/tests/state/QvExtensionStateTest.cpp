@@ -46,3 +46,18 @@ TEST(QvExtensionState, OfAnExtensionThatIsGoneRestoresNothing)
     EXPECT_EQ(log.messages()[0].text, "QvExtensionState: cannot find object '' to restore state to.\n");
     EXPECT_EQ(log.messages()[1].text, "QvInputOutputInterfaceState: cannot find object '' to restore state to.\n");
 }
+
+TEST(QvExtensionState, RestoresAnExtensionThatLeavesTheContentMeanwhile)
+{
+    auto const box = makeBox("box");
+    auto pump = makePump("pump");
+    box->add(pump);
+    pumpOf(pump.get()).speed = 1.0;
+    QvExtensionState const state(pump.get());
+    pumpOf(pump.get()).speed = 2.0;
+    pumpOf(pump.get()).speed.addObserver([&](QvData::FieldBase const&) { box->remove(box->getExtension(0)); });
+    pump = nullptr;
+    state.restore();
+    EXPECT_EQ(box->getExtensionCount(), 0u);
+    EXPECT_EQ(state.getExtension(), nullptr);
+}
