@@ -10,7 +10,6 @@
 #include <functional>
 #include <iosfwd>
 #include <map>
-#include <set>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -127,6 +126,8 @@ private:
         QvExtension* sinkNode;
     };
 
+    static constexpr std::size_t kNoRank = ~std::size_t();
+
     /// An extension in the graph that a build makes. One that is in no application may feed others, but is never
     /// placed.
     struct Node
@@ -136,6 +137,20 @@ private:
         int inDegree = 0;
         int outDegree = 0;
         bool isPlaced = false;
+        /// The position in the order.
+        std::size_t rank = kNoRank;
+    };
+
+    /// From the source to the sink.
+    using Edge = std::pair<QvExtension*, QvExtension*>;
+
+    struct EdgeHasher
+    {
+        std::size_t operator()(Edge const& edge) const noexcept
+        {
+            constexpr std::size_t kSpread = 0x9E3779B97F4A7C15;
+            return reinterpret_cast<std::size_t>(edge.first) * kSpread ^ reinterpret_cast<std::size_t>(edge.second);
+        }
     };
 
     QvExtensionSorter();
@@ -150,6 +165,8 @@ private:
     void _handleGraphCycle();
     void _removeConnectionsFromMap(Qv::QvConnectionBase* connection, ConnectionRecord const& record);
     void place(QvExtension* extension);
+    template <class Visit>
+    void forEachConnection(Visit visit);
     template <class Notify>
     void notifyListeners(Notify notify);
 
@@ -168,7 +185,7 @@ private:
 
     // The last build.
     std::unordered_map<QvExtension*, Node> m_nodes;
-    std::set<std::pair<QvExtension*, QvExtension*>> m_edges;
+    std::unordered_set<Edge, EdgeHasher> m_edges;
     /// By registration number, as the roots and the ends.
     Extensions m_registrationList;
     Extensions m_roots;

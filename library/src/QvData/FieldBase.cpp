@@ -35,15 +35,16 @@ std::string const& pooledDescription(std::string const& text)
 template <class T>
 bool removeOnce(std::vector<T*>& list, T* entry, bool walked, bool& hasGaps)
 {
-    auto const found = std::find(list.begin(), list.end(), entry);
-    if (found == list.end()) {
+    // When a field goes, its connections go from the last to the first.
+    auto const found = std::find(list.rbegin(), list.rend(), entry);
+    if (found == list.rend()) {
         return false;
     }
     if (walked) {
         *found = nullptr;
         hasGaps = true;
     } else {
-        list.erase(found);
+        list.erase(std::next(found).base());
     }
     return true;
 }

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <deque>
 #include <mutex>
+#include <numeric>
 
 namespace QvSim {
 namespace {
@@ -163,7 +164,7 @@ void QvExtensionSorter::destroyConnections(QvData::FieldBase* field)
     std::lock_guard const lock(m_graphLock);
     for (auto* const connections : {&m_sourceFieldConnections, &m_sinkFieldConnections}) {
         for (auto entry = connections->find(field); entry != connections->end(); entry = connections->find(field)) {
-            delete entry->second.begin()->second;
+            delete entry->second.rbegin()->second;
         }
     }
 }
@@ -265,15 +266,20 @@ void QvExtensionSorter::_build()
     m_ends.clear();
     m_nodes.clear();
     m_edges.clear();
+    m_nodes.reserve(m_extensions.size());
+    m_edges.reserve(m_connections.size());
     _processConnections();
 
-    m_registrationList.clear();
+    std::vector<std::pair<std::uint64_t, QvExtension*>> registrations;
+    registrations.reserve(m_extensions.size());
     for (auto const& [extension, data] : m_extensions) {
+        registrations.emplace_back(data.registrationNumber, extension);
+    }
+    std::sort(registrations.begin(), registrations.end());
+    m_registrationList.clear();
+    for (auto const& [number, extension] : registrations) {
         m_registrationList.push_back(extension);
     }
-    std::sort(m_registrationList.begin(), m_registrationList.end(), [this](QvExtension* left, QvExtension* right) {
-        return m_extensions.at(left).registrationNumber < m_extensions.at(right).registrationNumber;
-    });
     for (QvExtension* const extension : m_registrationList) {
         Node& node = m_nodes[extension];
         node.inDegree = static_cast<int>(node.predecessors.size());
@@ -285,6 +291,9 @@ void QvExtensionSorter::_build()
         }
     }
     _sortExtensionsForTraversal();
+    for (std::size_t i = 0; i < m_order.size(); ++i) {
+        m_nodes[m_order[i]].rank = i;
+    }
     m_built = true;
     ++m_buildNumber;
 }
@@ -401,28 +410,40 @@ void QvExtensionSorter::_handleGraphCycle()
 
 void QvExtensionSorter::sortExtensions(Qv::QvArray<Qv::QvSmartPtr<QvExtension>>& extensions)
 {
-    if (extensions.size() < 2) {
+    std::size_t const count = extensions.size();
+    if (count < 2) {
         return;
     }
     std::lock_guard const lock(m_graphLock);
     _build();
-    std::unordered_map<QvExtension const*, std::size_t> positions;
-    for (std::size_t i = extensions.size(); i-- > 0;) {
-        positions[extensions[i].get()] = i;
-    }
-    std::size_t front = 0;
-    for (QvExtension const* const extension : m_order) {
-        auto const position = positions.find(extension);
-        if (position != positions.end()) {
-            positions[extensions[front].get()] = position->second;
-            std::swap(extensions[front], extensions[position->second]);
-            if (++front == extensions.size()) {
-                return;
-            }
+    // Rank and position of each that has a rank. There may be far more in the graph than in the array.
+    std::vector<std::pair<std::size_t, std::size_t>> ranked;
+    ranked.reserve(count);
+    for (std::size_t i = 0; i < count; ++i) {
+        auto const node = m_nodes.find(extensions[i].get());
+        if (node != m_nodes.end() && node->second.rank != kNoRank) {
+            ranked.emplace_back(node->second.rank, i);
         }
     }
-    Qv::LogDebug("QvExtensionSorter::sortExtensions: %d extension(s) were not added to QvExtensionSorter\n",
-        static_cast<int>(extensions.size() - front));
+    std::sort(ranked.begin(), ranked.end());
+    // Of an extension that stands twice only the first is placed.
+    auto const isSame = [](auto const& left, auto const& right) { return left.first == right.first; };
+    ranked.erase(std::unique(ranked.begin(), ranked.end(), isSame), ranked.end());
+
+    // Each is exchanged with what stands in its place. `places` and `entries` tell where the entries are meanwhile.
+    std::vector<std::size_t> places(count);
+    std::iota(places.begin(), places.end(), 0);
+    std::vector<std::size_t> entries = places;
+    for (std::size_t front = 0; front < ranked.size(); ++front) {
+        std::size_t const place = places[ranked[front].second];
+        std::swap(extensions[front], extensions[place]);
+        std::swap(entries[front], entries[place]);
+        places[entries[place]] = place;
+    }
+    if (ranked.size() < count) {
+        Qv::LogDebug("QvExtensionSorter::sortExtensions: %d extension(s) were not added to QvExtensionSorter\n",
+            static_cast<int>(count - ranked.size()));
+    }
 }
 
 std::vector<QvExtension*> QvExtensionSorter::getSortedExtensions() const
@@ -444,6 +465,18 @@ std::ostream& QvExtensionSorter::toDot(std::ostream& out) const
 }
 
 // Listeners
+
+/// Visits the present connections, except those that a visit deletes. The graph is locked.
+template <class Visit>
+void QvExtensionSorter::forEachConnection(Visit visit)
+{
+    std::uint64_t const end = m_nextConnectionNumber;
+    for (auto entry = m_connections.begin(); entry != m_connections.end() && entry->first < end;) {
+        std::uint64_t const number = entry->first;
+        visit(entry->second);
+        entry = m_connections.upper_bound(number);
+    }
+}
 
 template <class Notify>
 void QvExtensionSorter::notifyListeners(Notify notify)
@@ -469,9 +502,7 @@ void QvExtensionSorter::registerListener(Listener* listener)
         m_listeners.push_back(held);
     }
     std::lock_guard const lock(m_graphLock);
-    for (auto const& [number, connection] : ConnectionList(m_connections)) {
-        held->onConnectionAdded(connection);
-    }
+    forEachConnection([&](Qv::QvConnectionBase* connection) { held->onConnectionAdded(connection); });
 }
 
 void QvExtensionSorter::unregisterListener(Listener* listener)
@@ -487,9 +518,7 @@ void QvExtensionSorter::unregisterListener(Listener* listener)
         m_listeners.erase(entry);
     }
     std::lock_guard const lock(m_graphLock);
-    for (auto const& [number, connection] : ConnectionList(m_connections)) {
-        held->onConnectionRemoved(connection);
-    }
+    forEachConnection([&](Qv::QvConnectionBase* connection) { held->onConnectionRemoved(connection); });
 }
 
 } // namespace QvSim

@@ -167,6 +167,27 @@ TEST_F(ExtensionSorter, PutsWhatAnOutsiderFeedsToTheEnd)
     EXPECT_EQ(log.messages().size(), 1u);
 }
 
+TEST_F(ExtensionSorter, LooksThroughInterfaces)
+{
+    for (char const* const name : {"port", "relay", "dead end"}) {
+        new Interface(&make(name));
+    }
+    add({"Y", "port", "relay", "dead end", "X"});
+    auto const pass = [&](char const* from, char const* to) {
+        return new Connection(make(from).getInput("in"), make(to).getInput("in"));
+    };
+    connect("X", "port");
+    connect("X", "dead end");
+    pass("port", "relay");
+    pass("relay", "Y");
+    EXPECT_THAT(sorted(), ElementsAre("port", "relay", "dead end", "X", "Y"));
+
+    // Interfaces that pass the values round in a ring have no end.
+    pass("relay", "port");
+    EXPECT_THAT(sorted(), ElementsAre("port", "relay", "dead end", "X", "Y"));
+    EXPECT_FALSE(m_sorter.hasGraphCycle());
+}
+
 TEST_F(ExtensionSorter, SortsALongChain)
 {
     constexpr int kLength = 3000;
@@ -204,10 +225,15 @@ TEST_F(ExtensionSorter, SortsAnArrayAndLeavesStrangersBehind)
 class Counter : public QvExtensionSorter::Listener
 {
 public:
-    void onConnectionAdded(Qv::QvConnectionBase*) override { ++added; }
+    void onConnectionAdded(Qv::QvConnectionBase*) override
+    {
+        ++added;
+        delete std::exchange(unwanted, nullptr);
+    }
 
     void onConnectionRemoved(Qv::QvConnectionBase*) override { ++removed; }
 
+    Qv::QvConnectionBase* unwanted = nullptr;
     int added = 0;
     int removed = 0;
 };
@@ -235,6 +261,17 @@ TEST_F(ExtensionSorter, KnowsTheConnectionsOfFieldsAndExtensions)
     m_sorter.unregisterListener(counter.get());
     EXPECT_EQ(counter->added, 4);
     EXPECT_EQ(counter->removed, 4);
+}
+
+TEST_F(ExtensionSorter, AListenerMayDeleteConnectionsThatItHearsOf)
+{
+    connect("A", "B");
+    Qv::QvSmartPtr<Counter> const counter(new Counter);
+    counter->unwanted = connect("A", "C");
+    connect("A", "D");
+    m_sorter.registerListener(counter.get());
+    EXPECT_EQ(counter->added, 2);
+    m_sorter.unregisterListener(counter.get());
 }
 
 TEST_F(ExtensionSorter, FindsTheConnectionsBetweenTwoObjects)
