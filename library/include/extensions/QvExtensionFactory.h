@@ -14,7 +14,8 @@ class QvExtension;
 /// The types of extensions that plug-ins provide, and the one place where extensions are made from factory keys. A type
 /// that is not registered has its plug-in loaded.
 ///
-/// Any thread may call. The functions of a type run with the registry locked; they may call back into the factory.
+/// Any thread may call. The functions of types run one at a time; they may call back into the factory, while plug-ins
+/// that other threads load go on registering their types.
 class QvExtensionFactory
 {
 public:

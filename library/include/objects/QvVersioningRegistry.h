@@ -53,8 +53,7 @@ public:
     template <class T, class H>
     static void registerInterface(std::string const& name, int version)
     {
-        static H handler;
-        _register(name, {&handler, version, &isImplementing<T>});
+        _register(name, {&handlerOf<H>(), version, &isImplementing<T>});
     }
 
     static void unregisterInterface(std::string const& name);
@@ -83,6 +82,14 @@ public:
 
 private:
     QvVersioningRegistry() = default;
+
+    /// The one instance of a class of handlers, which may serve several interfaces.
+    template <class H>
+    static QvVersioningBase& handlerOf()
+    {
+        static H handler;
+        return handler;
+    }
 
     static void _register(std::string const& name, InterfaceInfo const& info);
 

@@ -132,7 +132,10 @@ void QvConnectionBase::_addToSorter()
 void QvConnectionBase::_removeFromSorter()
 {
     if (m_inSorter) {
-        QvSim::QvExtensionSorter::instance()._removeConnection(this);
+        // At the end of the process a connection may outlive the sorter.
+        if (QvSim::QvExtensionSorter::hasInstance()) {
+            QvSim::QvExtensionSorter::instance()._removeConnection(this);
+        }
         m_inSorter = false;
     }
 }

@@ -37,14 +37,17 @@ void IApplicationExtension::_setApplication(QvApplication* application)
         return;
     }
     auto const callGuarded = [this](char const* hookName, auto const& hook) {
-        auto const* const extension = dynamic_cast<IExtension const*>(this);
-        char const* const name = extension ? extension->getName().c_str() : "";
+        // Asked for after the hook, which may change it.
+        auto const name = [this] {
+            auto const* const extension = dynamic_cast<IExtension const*>(this);
+            return extension ? extension->getName().c_str() : "";
+        };
         try {
             hook();
         } catch (std::exception const& error) {
-            Qv::LogWarn("IApplicationExtension: fatal error in '%s' %s [%s]\n", name, hookName, error.what());
+            Qv::LogWarn("IApplicationExtension: fatal error in '%s' %s [%s]\n", name(), hookName, error.what());
         } catch (...) {
-            Qv::LogWarn("IApplicationExtension: unhandled exception in '%s' %s\n", name, hookName);
+            Qv::LogWarn("IApplicationExtension: unhandled exception in '%s' %s\n", name(), hookName);
         }
     };
     if (m_application) {
@@ -120,14 +123,16 @@ IApplicationInternal::~IApplicationInternal() = default;
 
 void IApplicationInternal::setFactoryKey(QvFactoryKey const& key)
 {
-    if (auto const* const extension = dynamic_cast<IExtension*>(this)) {
+    auto const* const extension = dynamic_cast<IExtension*>(this);
+    if (extension && extension->getProxy()) {
         extension->getProxy()->_setCreationKey(key);
     }
 }
 
 void IApplicationInternal::setContentID(QvContentID const& id)
 {
-    if (auto const* const extension = dynamic_cast<IExtension*>(this)) {
+    auto const* const extension = dynamic_cast<IExtension*>(this);
+    if (extension && extension->getProxy()) {
         extension->getProxy()->_setContentID(id);
     }
 }

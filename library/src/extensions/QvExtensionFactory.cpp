@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 namespace QvSim {
@@ -29,6 +30,10 @@ struct Registration
 /// The registered types, by category, type and uuid.
 struct Registry
 {
+    /// Held while a type's function runs, so that one runs at a time and its type stays registered. A thread that loads
+    /// a plug-in registers types without it: the function may be waiting for that very plug-in. Taken before `mutex`.
+    QvPlatform::Mutex callMutex;
+    /// Guards the registrations. No foreign code runs under it.
     QvPlatform::Mutex mutex;
     std::vector<Registration> registrations;
 
@@ -38,6 +43,14 @@ struct Registry
     {
         auto const found = std::find_if(registrations.begin(), registrations.end(), condition);
         return found != registrations.end() ? &*found : nullptr;
+    }
+
+    template <class Condition>
+    std::optional<Registration> findCopy(Condition condition)
+    {
+        std::lock_guard const lock(mutex);
+        Registration const* const found = find(condition);
+        return found ? std::optional(*found) : std::nullopt;
     }
 };
 
@@ -79,12 +92,15 @@ public:
     Qv::QvArray<QvExtension*> get(QvUuid const& uuid)
     {
         Qv::QvArray<QvExtension*> extensions;
+        // Outlive the lock: one may be the last reference by then.
+        std::vector<Qv::QvSmartPtr<QvExtension>> held;
         std::lock_guard const lock(m_mutex);
         if (auto const found = m_lists.find(uuid); found != m_lists.end()) {
             dropDead(found->second);
             for (Qv::QvWeakPtr<QvExtension> const& entry : found->second.entries) {
-                if (auto const extension = entry.lock()) {
+                if (auto extension = entry.lock()) {
                     extensions.push_back(extension.get());
+                    held.push_back(std::move(extension));
                 }
             }
         }
@@ -125,29 +141,27 @@ Instances& instances()
     return theInstances;
 }
 
-/// Calls the type's create function, with the registry locked.
 template <class Condition>
 QvExtension* createBy(Condition condition, QvFactoryKey* registeredKey)
 {
-    std::lock_guard const lock(registry().mutex);
-    Registration const* const registration = registry().find(condition);
+    std::lock_guard const lock(registry().callMutex);
+    auto const registration = registry().findCopy(condition);
     if (!registration) {
         return nullptr;
     }
-    // Copies: the function may register other types, which moves the registrations.
     *registeredKey = registration->key;
-    return registration->create(QvFactoryKey(registration->key));
+    return registration->create(registration->key);
 }
 
 template <class Condition>
 bool initializeBy(Condition condition, QvExtension* extension)
 {
-    std::lock_guard const lock(registry().mutex);
-    Registration const* const registration = registry().find(condition);
+    std::lock_guard const lock(registry().callMutex);
+    auto const registration = registry().findCopy(condition);
     if (registration) {
-        registration->init(extension, QvFactoryKey(registration->key));
+        registration->init(extension, registration->key);
     }
-    return registration != nullptr;
+    return registration.has_value();
 }
 
 void loadPlugin(QvFactoryKey const& key)
@@ -254,7 +268,8 @@ bool QvExtensionFactory::unregisterType(QvFactoryKey const& key)
 {
     QvFactoryKey completed = key;
     completeKeyUuid(completed);
-    std::lock_guard const lock(registry().mutex);
+    std::lock_guard const callLock(registry().callMutex);
+    std::lock_guard const registryLock(registry().mutex);
     Registration const* const registration = registry().find(hasUuid(completed.uuid));
     if (!registration) {
         return true;

@@ -7,11 +7,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <latch>
 #include <string>
+#include <thread>
 
 namespace {
 
 using namespace QvSim;
+using namespace std::string_literals;
 
 QvExtension* makeExtension(QvFactoryKey const& key)
 {
@@ -115,6 +118,47 @@ TEST_F(QvExtensionFactoryTest, LoadsThePluginThatProvidesTheType)
     ASSERT_EQ(log.messages().size(), 1u);
     EXPECT_EQ(log.messages()[0].text, "QvExtensionFactory: Unable to create " + seat.toString() +
                                           ", 'OldPlugin'.qvp does not contain the extension.\n");
+}
+
+TEST_F(QvExtensionFactoryTest, LoadsNothingByAPath)
+{
+    static bool sLoaded;
+    sLoaded = false;
+    for (std::string const& name : {"../Escape"s, "/tmp/Escape"s, ".."s, "Esc\0ape"s}) {
+        QvPluginSystem::QvPluginManager::instance().addBuiltInPlugin(name, [] { sLoaded = true; });
+        RecordedLog const log(Qv::eLogWarn);
+        QvFactoryKey const key(QvUuid(), "Machines", "Escape", name);
+        EXPECT_FALSE(QvExtensionFactory::create(key));
+        EXPECT_FALSE(sLoaded) << name;
+        ASSERT_FALSE(log.messages().empty());
+        EXPECT_EQ(log.messages().back().text, "QvExtensionFactory: Unable to create " + key.toString() + ", '" +
+                                                  name.c_str() + "'.qvp does not contain the extension.\n");
+    }
+}
+
+TEST_F(QvExtensionFactoryTest, ATypeMayWaitForThePluginThatAnotherThreadLoads)
+{
+    static std::latch* sLoading;
+    static std::latch* sCreating;
+    std::latch loading(1);
+    std::latch creating(1);
+    sLoading = &loading;
+    sCreating = &creating;
+    static QvFactoryKey const sWheel(QvUuid("33333333-0000-0000-0000-000000000000"), "Parts", "Wheel", "PartsPlugin");
+    QvPluginSystem::QvPluginManager::instance().addBuiltInPlugin("PartsPlugin", [] {
+        sLoading->count_down();
+        sCreating->wait();
+        registerType(sWheel);
+    });
+    ASSERT_TRUE(registerType(crane, [](QvFactoryKey const& key) {
+        sLoading->wait();
+        sCreating->count_down();
+        EXPECT_TRUE(QvExtensionFactory::create(sWheel));
+        return makeExtension(key);
+    }));
+    std::thread loader([] { QvPluginSystem::QvPluginManager::instance().load("PartsPlugin"); });
+    EXPECT_TRUE(QvExtensionFactory::create(crane));
+    loader.join();
 }
 
 TEST_F(QvExtensionFactoryTest, SaysWhenNobodyMakesTheType)
