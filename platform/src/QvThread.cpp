@@ -1,6 +1,7 @@
 #include "QvPlatform/QvThread.h"
 
 #include <chrono>
+#include <sys/prctl.h>
 #include <thread>
 #include <unistd.h>
 
@@ -20,6 +21,9 @@ void QvThreadSleep(std::uint32_t milliseconds)
 
 void QvThreadMicroSleep(std::uint64_t microseconds)
 {
+    // Whoever counts microseconds wants to wake in time: the system may delay others to wake them together.
+    thread_local bool const isPrecise = ::prctl(PR_SET_TIMERSLACK, 1UL) == 0;
+    static_cast<void>(isPrecise);
     std::this_thread::sleep_for(std::chrono::microseconds(microseconds));
 }
 

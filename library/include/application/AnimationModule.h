@@ -32,9 +32,8 @@ private:
     bool isMaster() const;
     void animate(eApplicationMode mode, char const* hookName, void (IAnimation::*hook)());
     void _makeSureAnimationsAreSorted();
-    /// Animations that the order does not name go to the end.
-    void sortBy(std::vector<QvExtension*> const& order);
 
+    /// Places of removed animations are empty until the next sort.
     std::vector<QvSmartInterface<IAnimation>> m_animations;
     bool m_needsSorting = false;
     std::uint32_t m_lastSorterBuild = 0;

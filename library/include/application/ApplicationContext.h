@@ -24,7 +24,7 @@ public:
     /// True between the application's start and its end, also for contexts that outlive it.
     bool isInApplication() const
     {
-        return m_data ? m_data->m_inApplication : ApplicationContextData::kDefaultInApplication;
+        return m_data ? m_data->m_inApplication.load() : ApplicationContextData::kDefaultInApplication;
     }
 
     /// Hertz.
@@ -39,7 +39,7 @@ public:
 
     eApplicationMode getApplicationMode() const
     {
-        return m_data ? m_data->m_applicationMode : ApplicationContextData::kDefaultApplicationMode;
+        return m_data ? m_data->m_applicationMode.load() : ApplicationContextData::kDefaultApplicationMode;
     }
 
     eSynchronizationMode getSyncMode() const;
@@ -50,7 +50,7 @@ public:
     /// True while the application walks its modules.
     bool isProcessingUpdate() const
     {
-        return m_data ? m_data->m_processingUpdate : ApplicationContextData::kDefaultProcessingUpdate;
+        return m_data ? m_data->m_processingUpdate.load() : ApplicationContextData::kDefaultProcessingUpdate;
     }
 
     /// Detached: the calling thread.

@@ -3,8 +3,10 @@
 #include "application/eApplicationMode.h"
 #include "application/eSynchronizationMode.h"
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <string>
 
 namespace QvContent {
@@ -34,8 +36,8 @@ class UnitSystem;
 
 /// The state of one application that its extensions, modules and services share. The application and every
 /// ApplicationContext bound to it own the data together, so it outlives the application; the services that it points to
-/// belong to the application. Written on the simulation thread only. Other threads read without a lock and accept
-/// values that change between frames.
+/// belong to the application. Written on the simulation thread only. Other threads read the atomic values and accept that
+/// they change between frames.
 class ApplicationContextData
 {
 public:
@@ -55,17 +57,17 @@ public:
     static constexpr bool kDefaultPaused = false;
     static constexpr bool kDefaultProcessingUpdate = false;
 
-    std::uint32_t m_frame = kDefaultFrame;
-    bool m_paused = kDefaultPaused;
-    bool m_processingUpdate = kDefaultProcessingUpdate;
-    double m_frameRate = kDefaultFrameRate;
-    double m_simulationTime = kDefaultTime;
-    double m_cycleTime = kDefaultTime;
-    double m_waitTime = kDefaultTime;
-    double m_applicationUpdateTime = kDefaultTime;
-    std::uint64_t m_simulationThread;
-    eApplicationMode m_applicationMode = kDefaultApplicationMode;
-    eSynchronizationMode m_syncMode = kDefaultSyncMode;
+    std::atomic<std::uint32_t> m_frame = kDefaultFrame;
+    std::atomic<bool> m_paused = kDefaultPaused;
+    std::atomic<bool> m_processingUpdate = kDefaultProcessingUpdate;
+    std::atomic<double> m_frameRate = kDefaultFrameRate;
+    std::atomic<double> m_simulationTime = kDefaultTime;
+    std::atomic<double> m_cycleTime = kDefaultTime;
+    std::atomic<double> m_waitTime = kDefaultTime;
+    std::atomic<double> m_applicationUpdateTime = kDefaultTime;
+    std::atomic<std::uint64_t> m_simulationThread;
+    std::atomic<eApplicationMode> m_applicationMode = kDefaultApplicationMode;
+    std::atomic<eSynchronizationMode> m_syncMode = kDefaultSyncMode;
     std::string m_nodeName;
     ErrorManager* m_errorManager = nullptr;
     EventManager* m_eventManager = nullptr;
@@ -83,8 +85,10 @@ public:
     UnitSystem* m_unitSystem = nullptr;
     RenderingService* m_renderingService = nullptr;
     std::shared_ptr<ConsoleService> m_consoleService;
-    bool m_inApplication = kDefaultInApplication;
+    std::atomic<bool> m_inApplication = kDefaultInApplication;
     Python3Manager* m_python3Manager = nullptr;
+    /// Held to set the execute-later manager and to queue with it: other threads may do that while the application ends.
+    std::mutex m_executeLaterMutex;
 };
 
 } // namespace QvSim

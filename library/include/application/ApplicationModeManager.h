@@ -59,10 +59,15 @@ private:
         kTransition
     };
 
+    /// False on all processes but the master. One that was the master forgets the change that it led: it may have missed
+    /// reports.
+    bool isLeading();
     void onPrepare(EventData const& data);
     void send(EventId event, EventData const& data) const;
     /// True when the report is the last one that the phase waits for.
     bool countReport(Phase phase);
+    template <class Call>
+    void callSubscribers(char const* operation, Call const& call);
     std::vector<Monitoring::QvProcessID> getProcesses() const;
     /// A process that was there when the transition began has gone.
     bool hasLostProcess() const;

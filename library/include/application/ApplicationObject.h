@@ -57,6 +57,8 @@ class ApplicationObject : public IObject,
 {
 public:
     static QvFactoryKey const kInternalFactoryKey;
+    /// Hertz.
+    static constexpr double kSmallestFrameRate = 0.0001;
 
     static QvSmartInterface<ApplicationObject> create();
 

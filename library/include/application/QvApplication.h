@@ -13,6 +13,7 @@
 #include "extensions/ISimulatorModule.h"
 #include "extensions/QvFactoryKey.h"
 #include "extensions/QvSmartInterface.h"
+#include "extensions/QvWeakInterface.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -154,7 +155,8 @@ private:
     /// Apart from the constructor, so that the destructor cleans up when something goes wrong.
     void start();
     void registerEventListeners();
-    void reportError(std::string const& text);
+    static void reportError(
+        ApplicationContext const& context, QvWeakInterface<ApplicationObject> const& root, std::string const& text);
     void runFrame(Timer::Time const& frameStart, QvScopedProfilingSection& section);
     void runModuleSequence();
     void sendEvent(EventId event, EventData const& data) const;

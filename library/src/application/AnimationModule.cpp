@@ -5,9 +5,6 @@
 #include "application/QvSimulatorModule.h"
 #include "extensions/QvExtensionSorter.h"
 
-#include <unordered_map>
-#include <utility>
-
 namespace QvSim {
 
 QvFactoryKey const AnimationModule::kInternalFactoryKey{
@@ -47,13 +44,19 @@ void AnimationModule::onExtensionAdded(QvExtension* extension)
 
 void AnimationModule::onExtensionRemoved(QvExtension* extension)
 {
-    IAnimation const* const animation = isMaster() ? implementationAs<IAnimation>(extension) : nullptr;
+    // Also on a slave: the process may have been the master when the extension came.
+    IAnimation const* const animation = implementationAs<IAnimation>(extension);
     if (!animation) {
         return;
     }
     // The list may hold the last reference.
     Qv::QvSmartPtr<QvExtension> const removed(extension);
-    std::erase_if(m_animations, [&](auto const& entry) { return entry.get() == animation; });
+    for (auto& entry : m_animations) {
+        if (entry.get() == animation) {
+            // The place goes before the next walk: an animation that is being called may have taken this one out.
+            entry = {};
+        }
+    }
     m_needsSorting = true;
     _removeManagedExtension(extension);
 }
@@ -74,16 +77,21 @@ void AnimationModule::animate(eApplicationMode mode, char const* hookName, void 
         return;
     }
     _makeSureAnimationsAreSorted();
+    // What the hooks add is called at once. Extensions leave their owners between the walks only, so they live on here.
     for (std::size_t i = 0; i < m_animations.size(); ++i) {
-        auto const& animation = m_animations[i];
+        IAnimation* const animation = m_animations[i].get();
+        QvExtension const* const extension = m_animations[i].getExtension();
+        if (!animation) {
+            continue;
+        }
         try {
-            (*animation.*hook)();
+            (animation->*hook)();
         } catch (std::exception const& error) {
-            Qv::LogWarn("AnimationModule: fatal error in '%s' %s() [%s]\n", animation.getExtension()->getName().c_str(),
-                hookName, error.what());
+            Qv::LogWarn("AnimationModule: fatal error in '%s' %s() [%s]\n", extension->getName().c_str(), hookName,
+                error.what());
         } catch (...) {
-            Qv::LogWarn("AnimationModule: unhandled exception in '%s' %s()\n",
-                animation.getExtension()->getName().c_str(), hookName);
+            Qv::LogWarn(
+                "AnimationModule: unhandled exception in '%s' %s()\n", extension->getName().c_str(), hookName);
         }
     }
 }
@@ -94,42 +102,17 @@ void AnimationModule::_makeSureAnimationsAreSorted()
     if (!m_needsSorting && sorter.getLastBuildNumber() == m_lastSorterBuild) {
         return;
     }
+    std::erase_if(m_animations, [](auto const& entry) { return !entry; });
     if (m_animations.size() >= 2) {
-        sorter.build();
-        sortBy(sorter.getSortedExtensions());
+        Qv::QvArray<Qv::QvSmartPtr<QvExtension>> extensions;
+        for (auto const& animation : m_animations) {
+            extensions.emplace_back(animation.getExtension());
+        }
+        sorter.sortExtensions(extensions);
+        m_animations.assign(extensions.begin(), extensions.end());
     }
     m_needsSorting = false;
     m_lastSorterBuild = sorter.getLastBuildNumber();
-}
-
-void AnimationModule::sortBy(std::vector<QvExtension*> const& order)
-{
-    // An extension that was added twice stands twice: its first place is taken first.
-    std::unordered_multimap<QvExtension*, std::size_t> positions;
-    for (std::size_t i = m_animations.size(); i > 0; --i) {
-        positions.emplace(m_animations[i - 1].getExtension(), i - 1);
-    }
-    std::vector<QvSmartInterface<IAnimation>> sorted;
-    sorted.reserve(m_animations.size());
-    std::vector<bool> isTaken(m_animations.size());
-    for (QvExtension* const extension : order) {
-        auto const [first, last] = positions.equal_range(extension);
-        for (auto entry = first; entry != last; ++entry) {
-            sorted.push_back(m_animations[entry->second]);
-            isTaken[entry->second] = true;
-        }
-    }
-    std::size_t const missing = m_animations.size() - sorted.size();
-    if (missing > 0) {
-        Qv::LogDebug("QvExtensionSorter::sortExtensions: %d extension(s) were not added to QvExtensionSorter\n",
-            static_cast<int>(missing));
-    }
-    for (std::size_t i = 0; i < m_animations.size(); ++i) {
-        if (!isTaken[i]) {
-            sorted.push_back(m_animations[i]);
-        }
-    }
-    m_animations.swap(sorted);
 }
 
 } // namespace QvSim

@@ -6,6 +6,7 @@
 #include "application/ApplicationContextStaticHack.h"
 #include "application/ExecuteLaterManager.h"
 
+#include <mutex>
 #include <utility>
 
 namespace QvSim {
@@ -31,7 +32,7 @@ ApplicationContext::~ApplicationContext() = default;
 
 double ApplicationContext::getSimulationFrameRate() const
 {
-    return m_data ? m_data->m_frameRate : ApplicationContextData::kDefaultFrameRate;
+    return m_data ? m_data->m_frameRate.load() : ApplicationContextData::kDefaultFrameRate;
 }
 
 double ApplicationContext::getSimulationTimeStep() const
@@ -41,37 +42,37 @@ double ApplicationContext::getSimulationTimeStep() const
 
 double ApplicationContext::getSimulationTime() const
 {
-    return m_data ? m_data->m_simulationTime : ApplicationContextData::kDefaultTime;
+    return m_data ? m_data->m_simulationTime.load() : ApplicationContextData::kDefaultTime;
 }
 
 double ApplicationContext::getCycleTime() const
 {
-    return m_data ? m_data->m_cycleTime : ApplicationContextData::kDefaultTime;
+    return m_data ? m_data->m_cycleTime.load() : ApplicationContextData::kDefaultTime;
 }
 
 double ApplicationContext::getWaitTime() const
 {
-    return m_data ? m_data->m_waitTime : ApplicationContextData::kDefaultTime;
+    return m_data ? m_data->m_waitTime.load() : ApplicationContextData::kDefaultTime;
 }
 
 double ApplicationContext::getApplicationUpdateTime() const
 {
-    return m_data ? m_data->m_applicationUpdateTime : ApplicationContextData::kDefaultTime;
+    return m_data ? m_data->m_applicationUpdateTime.load() : ApplicationContextData::kDefaultTime;
 }
 
 std::uint32_t ApplicationContext::getFrame() const
 {
-    return m_data ? m_data->m_frame : ApplicationContextData::kDefaultFrame;
+    return m_data ? m_data->m_frame.load() : ApplicationContextData::kDefaultFrame;
 }
 
 eSynchronizationMode ApplicationContext::getSyncMode() const
 {
-    return m_data ? m_data->m_syncMode : ApplicationContextData::kDefaultSyncMode;
+    return m_data ? m_data->m_syncMode.load() : ApplicationContextData::kDefaultSyncMode;
 }
 
 bool ApplicationContext::isPaused() const
 {
-    return m_data ? m_data->m_paused : ApplicationContextData::kDefaultPaused;
+    return m_data ? m_data->m_paused.load() : ApplicationContextData::kDefaultPaused;
 }
 
 bool ApplicationContext::isSimulationRunning() const
@@ -81,7 +82,7 @@ bool ApplicationContext::isSimulationRunning() const
 
 std::uint64_t ApplicationContext::getSimulationThreadID() const
 {
-    return m_data ? m_data->m_simulationThread : Qv::QvThreadGetID();
+    return m_data ? m_data->m_simulationThread.load() : Qv::QvThreadGetID();
 }
 
 std::string const& ApplicationContext::getNodeName() const
@@ -152,9 +153,12 @@ RenderingService* ApplicationContext::getRenderingService() const
 
 void ApplicationContext::executeLater(std::function<void()> function) const
 {
-    if (m_data && m_data->m_executeLaterManager) {
-        m_data->m_executeLaterManager->executeLater(std::move(function));
-        return;
+    if (m_data) {
+        std::lock_guard const lock(m_data->m_executeLaterMutex);
+        if (m_data->m_executeLaterManager) {
+            m_data->m_executeLaterManager->executeLater(std::move(function));
+            return;
+        }
     }
     try {
         function();

@@ -27,21 +27,6 @@ bool isMode(std::int32_t mode)
     return static_cast<std::uint32_t>(mode) <= static_cast<std::uint32_t>(eApplicationMode::kPlayback);
 }
 
-/// What a subscriber throws is logged; its name and the text go into the message.
-template <class Call>
-void callGuarded(QvSmartInterface<IApplicationSequence> const& subscriber, char const* operation, Call const& call)
-{
-    try {
-        call(*subscriber);
-    } catch (std::exception const& error) {
-        Qv::LogWarn("ApplicationModeManager: fatal error in '%s' %s() [%s]\n",
-            subscriber.getExtension()->getName().c_str(), operation, error.what());
-    } catch (...) {
-        Qv::LogWarn("ApplicationModeManager: unhandled exception in '%s' %s()\n",
-            subscriber.getExtension()->getName().c_str(), operation);
-    }
-}
-
 } // namespace
 
 ApplicationModeManager::ApplicationModeManager() = default;
@@ -87,9 +72,19 @@ bool ApplicationModeManager::requestApplicationModeChange(eApplicationMode mode)
     return true;
 }
 
+bool ApplicationModeManager::isLeading()
+{
+    if (m_application->isMaster()) {
+        return true;
+    }
+    m_phase = Phase::kIdle;
+    m_transitionInProgress = false;
+    return false;
+}
+
 void ApplicationModeManager::_processApplicationModeChangeRequest(EventData const& data)
 {
-    if (!m_application->isMaster()) {
+    if (!isLeading()) {
         return;
     }
     std::int32_t requested = -1;
@@ -142,7 +137,7 @@ void ApplicationModeManager::_processApplicationModeTransitionCompletedNotificat
 
 bool ApplicationModeManager::countReport(Phase phase)
 {
-    if (m_phase != phase || !m_application->isMaster() || ++m_reportCount < getProcesses().size()) {
+    if (!isLeading() || m_phase != phase || ++m_reportCount < getProcesses().size()) {
         return false;
     }
     m_reportCount = 0;
@@ -167,28 +162,44 @@ void ApplicationModeManager::update()
         return;
     }
     eApplicationMode const current = m_application->getApplicationMode();
-    // Subscribers may come and go by what they do here.
-    auto const subscribers = m_subscribers;
     if (m_preparationPending) {
-        for (auto const& subscriber : subscribers) {
-            callGuarded(subscriber, "doPreApplicationModeChangeAction", [&](IApplicationSequence& sequence) {
-                sequence.doPreApplicationModeChangeAction(current, m_requestedMode);
-            });
-        }
+        callSubscribers("doPreApplicationModeChangeAction", [&](IApplicationSequence& subscriber) {
+            subscriber.doPreApplicationModeChangeAction(current, m_requestedMode);
+        });
         m_preparationPending = false;
         send(kPreparedEvent, EventData());
         return;
     }
 
     bool isAgreed = true;
-    for (auto const& subscriber : subscribers) {
-        callGuarded(subscriber, "canApplicationModeChange", [&](IApplicationSequence& sequence) {
-            isAgreed = sequence.canApplicationModeChange(current, m_requestedMode) && isAgreed;
-        });
-    }
+    callSubscribers("canApplicationModeChange", [&](IApplicationSequence& subscriber) {
+        isAgreed = subscriber.canApplicationModeChange(current, m_requestedMode) && isAgreed;
+    });
     if (isAgreed) {
         m_transitionStartPending = false;
         send(kCompletedEvent, EventData());
+    }
+}
+
+/// What a subscriber throws is logged, and the next one is called.
+template <class Call>
+void ApplicationModeManager::callSubscribers(char const* operation, Call const& call)
+{
+    // A subscriber may take others out of the application.
+    auto const subscribers = m_subscribers;
+    for (auto const& subscriber : subscribers) {
+        if (std::find(m_subscribers.begin(), m_subscribers.end(), subscriber) == m_subscribers.end()) {
+            continue;
+        }
+        try {
+            call(*subscriber);
+        } catch (std::exception const& error) {
+            Qv::LogWarn("ApplicationModeManager: fatal error in '%s' %s() [%s]\n",
+                subscriber.getExtension()->getName().c_str(), operation, error.what());
+        } catch (...) {
+            Qv::LogWarn("ApplicationModeManager: unhandled exception in '%s' %s()\n",
+                subscriber.getExtension()->getName().c_str(), operation);
+        }
     }
 }
 

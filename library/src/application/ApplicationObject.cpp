@@ -32,6 +32,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <mutex>
 
 namespace QvSim {
 
@@ -57,14 +58,18 @@ constexpr int kTypeWithoutContent = 2;
 /// What the remote access attaches to; its plug-in gives the numbers their meaning.
 constexpr int kRemoteAccessCodes[] = {0, 1, 3};
 
-constexpr double kSmallestFrameRate = 0.0001;
-
 template <class List, class Value>
 void addOnce(List& list, Value const& value)
 {
     if (std::find(list.begin(), list.end(), value) == list.end()) {
         list.push_back(value);
     }
+}
+
+void setExecuteLaterManager(ApplicationContextData& services, ExecuteLaterManager* manager)
+{
+    std::lock_guard const lock(services.m_executeLaterMutex);
+    services.m_executeLaterManager = manager;
 }
 
 } // namespace
@@ -149,7 +154,7 @@ void ApplicationObject::createInternalModules(ApplicationContextData& services)
     services.m_metricsManager = addInternal(MetricsManagerImplementation::create(), "Metrics Manager").get();
     addInternal(AnimationModule::create(), "Animation module");
     addInternal(SystemProcessesMonitor::create(), "SystemProcessesMonitor");
-    services.m_executeLaterManager = addInternal(ExecuteLaterManager::create(), "Execute Later Manager").get();
+    setExecuteLaterManager(services, addInternal(ExecuteLaterManager::create(), "Execute Later Manager").get());
     services.m_unitSystem = addInternal(UnitSystemImplementation::create(), "Unit System").get();
 
     QvSmartInterface<RemoteAccessManager> const remoteAccess(QvExtensionFactory::create(kRemoteAccessKey));
@@ -204,7 +209,7 @@ void ApplicationObject::onRemoveFromApplication(QvApplication* application)
     services.m_metricsManager = nullptr;
     services.m_keyFrameManager = nullptr;
     services.m_simulationFileManager = nullptr;
-    services.m_executeLaterManager = nullptr;
+    setExecuteLaterManager(services, nullptr);
     services.m_unitSystem = nullptr;
     services.m_remoteAccessManager = nullptr;
     services.m_python3Manager = nullptr;
@@ -412,20 +417,31 @@ void ApplicationObject::setApplicationModeImmediately(eApplicationMode mode)
         if (std::find(present.begin(), present.end(), module) == present.end()) {
             continue;
         }
-        char const* const name = module.getExtension()->getName().c_str();
+        QvExtension const& extension = *module.getExtension();
         try {
             module->onApplicationModeChange(previous, mode);
         } catch (std::exception const& error) {
             m_applicationModule->onError(
-                "Application caught exception while calling onApplicationModeChange() on %s: %s\n", name, error.what());
+                "Application caught exception while calling onApplicationModeChange() on %s: %s\n",
+                extension.getName().c_str(), error.what());
         } catch (...) {
             m_applicationModule->onError(
-                "Application caught unknown exception while calling onApplicationModeChange() on %s\n", name);
+                "Application caught unknown exception while calling onApplicationModeChange() on %s\n",
+                extension.getName().c_str());
         }
     }
-    m_applicationModule->notifyOnApplicationModeChangeToListeners(previous, mode);
-    m_applicationMode = mode;
-    getApplication()->getApplicationContext().getData()->m_applicationMode = m_applicationMode.getValue();
+    auto const enterMode = [&] {
+        m_applicationMode = mode;
+        getApplication()->getApplicationContext().getData()->m_applicationMode = m_applicationMode.getValue();
+    };
+    try {
+        m_applicationModule->notifyOnApplicationModeChangeToListeners(previous, mode);
+    } catch (...) {
+        // The modules are in the new mode already.
+        enterMode();
+        throw;
+    }
+    enterMode();
 }
 
 void ApplicationObject::setPauseImmediately(bool paused)

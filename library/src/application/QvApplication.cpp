@@ -72,7 +72,8 @@ QvProfilingSectionInfo const* const kWaitSection =
     QvProfiler::registerSection("Wait", "", "Waiting for the synchronization.");
 
 constexpr double kStartFrameRate = 60.0;
-constexpr double kSmallestFrameRate = 0.0001;
+/// Seconds. A process that waits hears no request: the slowest frame rates must not let it sleep for hours.
+constexpr double kLongestWait = 10.0;
 
 std::atomic<int> sLiveApplications = 0;
 
@@ -86,6 +87,17 @@ void attempt(Step const& step) noexcept
         Qv::LogErrorNoThrow("QvApplication: exception while the application ends: %s\n", error.what());
     } catch (...) {
         Qv::LogErrorNoThrow("QvApplication: exception while the application ends.\n");
+    }
+}
+
+/// Reports what has ended a frame or the run. What the listeners throw meanwhile ends no more than that.
+template <class... Arguments>
+void reportFailure(ApplicationModule& module, char const* format, Arguments... arguments)
+{
+    try {
+        module.onError(format, arguments...);
+    } catch (...) {
+        Qv::LogWarn("QvApplication: unhandled exception of a listener that was told of an error.\n");
     }
 }
 
@@ -138,7 +150,9 @@ void QvApplication::start()
     data.m_inApplication = true;
     m_profilerModule = m_rootObject->getProfilerModule();
 
-    m_errorListener = QvErrorHandler::registerListener([this](std::string const& text) { reportError(text); });
+    m_errorListener = QvErrorHandler::registerListener(
+        [context = m_context, root = QvWeakInterface<ApplicationObject>(m_rootObject.getExtension())](
+            std::string const& text) { reportError(context, root, text); });
     ApplicationContextStaticHack::context = m_context;
     setSimulationFrameRate(kStartFrameRate);
     registerEventListeners();
@@ -202,19 +216,20 @@ QvApplication::~QvApplication()
     --sLiveApplications;
 }
 
-void QvApplication::reportError(std::string const& text)
+/// The listeners belong to the simulation thread. Other threads may log errors until after the application's end.
+void QvApplication::reportError(
+    ApplicationContext const& context, QvWeakInterface<ApplicationObject> const& root, std::string const& text)
 {
-    QvWeakInterface<ApplicationObject> const root(m_rootObject.getExtension());
-    auto const tellListeners = [root, text] {
-        if (root && root->getApplicationModule()) {
+    auto const isSimulationThread = [context] { return Qv::QvThreadGetID() == context.getSimulationThreadID(); };
+    auto const tellListeners = [isSimulationThread, root, text] {
+        if (isSimulationThread() && root && root->getApplicationModule()) {
             root->getApplicationModule()->onError(text);
         }
     };
-    // The listeners belong to the simulation thread.
-    if (Qv::QvThreadGetID() == m_context.getSimulationThreadID()) {
+    if (isSimulationThread()) {
         tellListeners();
     } else {
-        m_context.executeLater(tellListeners);
+        context.executeLater(tellListeners);
     }
 }
 
@@ -236,11 +251,12 @@ bool QvApplication::update()
             runFrame(frameStart, section);
         } catch (std::exception const& error) {
             m_context.getData()->m_processingUpdate = false;
-            m_rootObject->getApplicationModule()->onError(
-                "Stopping simulation because of exception: %s\n", error.what());
+            reportFailure(*m_rootObject->getApplicationModule(), "Stopping simulation because of exception: %s\n",
+                error.what());
         } catch (...) {
             m_context.getData()->m_processingUpdate = false;
-            m_rootObject->getApplicationModule()->onError("Unhandled exception, stopping current simulation.\n");
+            reportFailure(
+                *m_rootObject->getApplicationModule(), "Unhandled exception, stopping current simulation.\n");
         }
         // The system takes its time to answer.
         if (m_profilerModule->isProfilingEnabled()) {
@@ -274,7 +290,7 @@ void QvApplication::runFrame(Timer::Time const& frameStart, QvScopedProfilingSec
 void QvApplication::runModuleSequence()
 {
     QvSimulatorModuleSequence const& modules = m_rootObject->getModuleSequence();
-    bool& isProcessing = m_context.getData()->m_processingUpdate;
+    std::atomic<bool>& isProcessing = m_context.getData()->m_processingUpdate;
     isProcessing = true;
     modules.preUpdate(m_context);
     modules.update(m_context);
@@ -331,7 +347,7 @@ double QvApplication::_waitForFrameRate()
     if (!m_waitReference) {
         m_waitReference = m_waitClock;
     }
-    double const period = getSimulationTimeStep();
+    double const period = std::min(getSimulationTimeStep(), kLongestWait);
     double remaining = period - (*m_waitClock - *m_waitReference);
     double const resolution = Timer::getTimerResolution();
     if (remaining > resolution) {
@@ -355,10 +371,11 @@ int QvApplication::run()
         while (update()) {
         }
     } catch (std::exception const& error) {
-        m_rootObject->getApplicationModule()->onError("QvApplication::run(): Exception caught: %s\n", error.what());
+        reportFailure(
+            *m_rootObject->getApplicationModule(), "QvApplication::run(): Exception caught: %s\n", error.what());
         result = 1;
     } catch (...) {
-        m_rootObject->getApplicationModule()->onError("QvApplication::run(): Unknown exception caught\n");
+        reportFailure(*m_rootObject->getApplicationModule(), "QvApplication::run(): Unknown exception caught\n");
         result = 2;
     }
     Qv::LogTrace("QvApplication: Exiting run(), exit value = %d\n", result);
@@ -461,7 +478,7 @@ void QvApplication::setSimulationFrameRate(double hertz)
         return;
     }
     // Time would stand still or run backwards.
-    hertz = std::clamp(hertz, kSmallestFrameRate, std::numeric_limits<double>::max());
+    hertz = std::clamp(hertz, ApplicationObject::kSmallestFrameRate, std::numeric_limits<double>::max());
     m_context.getData()->m_frameRate = hertz;
     m_rootObject->m_simulationFrameRate = hertz;
     Qv::LogDebug("QvApplication: Frame rate set to %g Hz", hertz);

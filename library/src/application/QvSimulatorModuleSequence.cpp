@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 namespace QvSim {
 
@@ -32,12 +33,18 @@ QvProfilingSectionInfo const* const kModuleSection = [] {
 }();
 
 /// Modules of one priority keep the order in which they came.
-template <class List>
-void sortByPriority(List& list, std::int32_t (QvSimulatorModule::*priority)() const)
+template <class List, class Functor>
+void insertByPriority(List& list, Functor functor, std::int32_t (QvSimulatorModule::*priority)() const)
 {
-    std::stable_sort(list.begin(), list.end(), [&](auto const& left, auto const& right) {
+    auto const runsBefore = [&](auto const& left, auto const& right) {
         return (left.module->getModuleProxy()->*priority)() < (right.module->getModuleProxy()->*priority)();
-    });
+    };
+    // Priorities may have changed since the last module came.
+    if (!std::is_sorted(list.begin(), list.end(), runsBefore)) {
+        std::stable_sort(list.begin(), list.end(), runsBefore);
+    }
+    auto const place = std::upper_bound(list.begin(), list.end(), functor, runsBefore);
+    list.insert(place, std::move(functor));
 }
 
 } // namespace
@@ -62,13 +69,15 @@ bool QvSimulatorModuleSequence::insert(QvSmartInterface<ISimulatorModule> const&
         QvProfiler::registerAlternateName(kModuleSection, name.substr(name.find_last_of('.') + 1));
     ISimulatorModule* const hooks = module.get();
     QvWeakInterface<ISimulatorModule> const observed(module.getExtension());
-    m_preUpdate.push_back({observed, alternate, [hooks](eApplicationMode mode) { hooks->onPreUpdate(mode); }});
-    m_update.push_back({observed, alternate, [hooks](eApplicationMode mode) { hooks->onUpdate(mode); }});
-    m_postUpdate.push_back({observed, alternate, [hooks](eApplicationMode mode) { hooks->onPostUpdate(mode); }});
-
-    sortByPriority(m_preUpdate, &QvSimulatorModule::getPreUpdatePriority);
-    sortByPriority(m_update, &QvSimulatorModule::getUpdatePriority);
-    sortByPriority(m_postUpdate, &QvSimulatorModule::getPostUpdatePriority);
+    auto const insertInto = [&](FunctorList& list, auto const& priority, auto const& call) {
+        insertByPriority(list, ModuleFunctor{observed, alternate, call}, priority);
+    };
+    insertInto(m_preUpdate, &QvSimulatorModule::getPreUpdatePriority,
+        [hooks](eApplicationMode mode) { hooks->onPreUpdate(mode); });
+    insertInto(
+        m_update, &QvSimulatorModule::getUpdatePriority, [hooks](eApplicationMode mode) { hooks->onUpdate(mode); });
+    insertInto(m_postUpdate, &QvSimulatorModule::getPostUpdatePriority,
+        [hooks](eApplicationMode mode) { hooks->onPostUpdate(mode); });
     return true;
 }
 
@@ -141,7 +150,9 @@ void QvSimulatorModuleSequence::_callFunctions(
 void QvSimulatorModuleSequence::fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state) const
 {
     Qv::QvArray<QvExtension*> extensions;
-    for (auto const& module : m_modules) {
+    // A module may take others out of the application.
+    auto const modules = m_modules;
+    for (auto const& module : modules) {
         module->onFillSimulationState(state);
         extensions.push_back(module.getExtension());
     }
