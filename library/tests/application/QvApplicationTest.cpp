@@ -17,6 +17,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <functional>
 #include <limits>
@@ -407,6 +408,94 @@ TEST_F(ApplicationTest, ApplicationExtensionsHearOfEachFrame)
     m_application->remove(extension.get());
     m_application->update();
     EXPECT_EQ(guest.calls, "+()-");
+}
+
+TEST_F(ApplicationTest, HooksMayThrowAndChangeTheApplication)
+{
+    struct PauseListener : QvSim::IApplicationListener
+    {
+        void onSimulationPauseChanged(bool) override
+        {
+            ++calls;
+            pauseChanged();
+            throw std::runtime_error("pause");
+        }
+
+        std::function<void()> pauseChanged;
+        int calls = 0;
+    };
+
+    int framesOfOther = 0;
+    addModule([&] { ++framesOfOther; });
+    std::string calls;
+    Qv::QvSmartPtr<QvExtension> const content(new QvExtension);
+    auto const leaving = addModule();
+    m_module->update = [&] {
+        calls += "leaving ";
+        addModule([&] {
+            calls += "new ";
+            throw 1;
+        });
+        m_application->add(content.get());
+        m_application->removeModule(leaving);
+        throw std::runtime_error("update");
+    };
+    PauseListener first;
+    PauseListener second;
+    first.pauseChanged = [&] {
+        m_application->unregisterListener(&first);
+        m_application->unregisterListener(&second);
+        m_application->registerListener(&second);
+    };
+    second.pauseChanged = [&] { m_application->unregisterListener(&second); };
+    m_application->registerListener(&first);
+    m_application->registerListener(&second);
+
+    auto const context = m_application->getApplicationContext();
+    context.executeLater([] { throw std::runtime_error("function"); });
+    context.executeLater([&] { calls += "function "; });
+    m_application->pause(true);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(m_application->update());
+    }
+    EXPECT_EQ(calls, "function leaving new new ");
+    EXPECT_EQ(framesOfOther, 3);
+    EXPECT_EQ(first.calls, 1);
+    EXPECT_EQ(second.calls, 1);
+    EXPECT_EQ(m_application->getModuleCount(), 2u);
+    EXPECT_EQ(content->getOwner(), m_application->getApplicationObject()->getObjectProxy());
+}
+
+TEST_F(ApplicationTest, OtherThreadsSendRequestsUntilAfterItsEnd)
+{
+    constexpr int kRequests = 200;
+    std::atomic<int> functions = 0;
+    std::atomic<bool> hasEnded = false;
+    auto const context = m_application->getApplicationContext();
+    std::thread requests([&] {
+        for (int i = 0; i < kRequests; ++i) {
+            m_application->pause(i % 2 == 0);
+            m_application->stepOnce();
+            m_application->setSyncMode(QvSim::eSynchronizationMode::kSyncOff);
+            m_application->setApplicationMode(static_cast<eApplicationMode>(i % 3));
+            context.executeLater([&] { ++functions; });
+            EXPECT_THROW(Qv::LogError("request %d", i), QvSim::QvRuntimeError);
+        }
+        m_application->sendExitApplicationRequest(QvApplication::kExitAll);
+    });
+    std::thread work([&] {
+        while (!hasEnded) {
+            context.executeLater([] {});
+            EXPECT_GE(context.getSimulationTime(), 0.0);
+        }
+    });
+    EXPECT_EQ(m_application->run(), 0);
+    requests.join();
+    EXPECT_EQ(functions, kRequests);
+    // The last owner may be any thread.
+    std::thread([&] { m_application = nullptr; }).join();
+    hasEnded = true;
+    work.join();
 }
 
 TEST_F(ApplicationTest, ItMayBeMadeAgain)
