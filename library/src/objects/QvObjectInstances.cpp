@@ -302,10 +302,9 @@ void _remapClonedField(CloneMap const& clones, FieldBase& target, FieldBase cons
 
 void copyFieldValue(FieldBase const& source, FieldBase& target, CloneMap const& clones)
 {
-    auto* const targetProxy = dynamic_cast<QvData::Proxy*>(&target);
-    auto const* const sourceProxy = dynamic_cast<QvData::Proxy const*>(&source);
-    if (targetProxy && sourceProxy) {
-        copyLinks(*sourceProxy, *targetProxy, clones);
+    using QvData::Proxy;
+    if (source.getType() == QvData::Types::kProxyType && target.getType() == QvData::Types::kProxyType) {
+        copyLinks(static_cast<Proxy const&>(source), static_cast<Proxy&>(target), clones);
     } else if (auto const* const sourcePointer = dynamic_cast<ExtensionField const*>(&source)) {
         if (auto* const targetPointer = dynamic_cast<ExtensionField*>(&target)) {
             QvExtension* const value = QvContentRegistry::getExtension(sourcePointer->getContentId());

@@ -1,10 +1,13 @@
 // Instances of objects and their synchronisation with the definition.
 
 #include "Qv/QvConnection.h"
+#include "QvData/Proxy.h"
 #include "RecordedLog.h"
 #include "TestContent.h"
+#include "application/ApplicationContextData.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/RegisterType.h"
+#include "modules/Configuration.h"
 #include "objects/ExtensionTree.h"
 #include "objects/QvContentRegistry.h"
 #include "training/QvQHLInterface.h"
@@ -184,23 +187,117 @@ TEST_F(QvObjectInstances, AreNotLostWhenASynchronisationFails)
     EXPECT_FALSE(find("second"));
 }
 
-TEST_F(QvObjectInstances, KeepTheirOwnDataWhenASynchronisationFails)
+/// An instance with a panel, the interface of an object to its user, and a configuration.
+class QvObjectInstanceData : public QvObjectInstances
 {
-    registerType<QvExtension, QvQHLInterface>(QvQHLInterface::kFactoryKey);
-    auto const panel = QvExtensionFactory::create(QvQHLInterface::kFactoryKey);
-    panel->setName("panel");
-    panel->addInput("speed", QvData::Types::kIntegerType, QvExtension::kLastIndex);
-    m_definition->add(panel.get());
-    auto const last = makePump("last");
-    m_definition->add(last);
-    m_instance->sync();
+protected:
+    using Configuration = QvContent::Configuration;
 
-    auto& speed = find("panel")->getInput("speed");
-    speed.setValue(5);
-    pumpOf(last.get()).speed = 1.0;
+    static void SetUpTestSuite()
+    {
+        registerType<QvExtension, QvQHLInterface>(QvQHLInterface::kFactoryKey);
+        registerType<QvExtension, Configuration>(Configuration::kFactoryKey);
+    }
+
+    QvObjectInstanceData()
+    {
+        auto const panel = QvExtensionFactory::create(QvQHLInterface::kFactoryKey);
+        panel->setName("panel");
+        panel->addInput("speed", QvData::Types::kIntegerType, QvExtension::kLastIndex);
+        panel->addParameter("limit", QvData::Types::kIntegerType, QvExtension::kLastIndex);
+        panel->addOutput("state", QvData::Types::kIntegerType, QvExtension::kLastIndex);
+        auto const configuration = QvExtensionFactory::create(Configuration::kFactoryKey);
+        configuration->setName("night");
+        m_definition->add(panel.get());
+        m_definition->add(configuration.get());
+        m_definition->add(m_last.get());
+        m_instance->sync();
+        find("panel")->getInput("speed").setValue(5);
+        find("panel")->getParameter("limit").setValue(6);
+        find("panel")->getOutput("state").setValue(7);
+        find("night")->getInput("Activate").setValue(true);
+    }
+
+    void expectOwnData() const
+    {
+        EXPECT_EQ(find("panel")->getInput("speed").getValue<int>(), 5);
+        EXPECT_EQ(find("panel")->getParameter("limit").getValue<int>(), 6);
+        EXPECT_TRUE(find("night")->getInput("Activate").getValue<bool>());
+    }
+
+    Qv::QvSmartPtr<QvExtension> m_last = makePump("last");
+};
+
+TEST_F(QvObjectInstanceData, StaysThroughASynchronisation)
+{
+    m_instance->sync();
+    expectOwnData();
+    EXPECT_EQ(find("panel")->getOutput("state").getValue<int>(), 0);
+}
+
+TEST_F(QvObjectInstanceData, StaysWhenASynchronisationFails)
+{
+    pumpOf(m_last.get()).speed = 1.0;
     pumpOf(find("last")).speed.addObserver([](QvData::FieldBase const&) { throw std::runtime_error("observer"); });
     EXPECT_THROW(m_instance->sync(), std::runtime_error);
-    EXPECT_EQ(speed.getValue<int>(), 5);
+    expectOwnData();
+}
+
+/// As an object file does whose definition has lost the panel since.
+TEST_F(QvObjectInstanceData, BringsBackTheChildrenThatHadIt)
+{
+    auto items = m_instance->_getInternalInstanceData();
+    QvContentID const id = find("panel")->getContentID();
+    m_instance->remove(find("panel"));
+    m_instance->_createLostExtensionsFromInternalInstanceData(items);
+    ASSERT_TRUE(find("panel"));
+    EXPECT_EQ(find("panel")->getContentID(), id);
+    expectOwnData();
+    m_instance->_restoreInternalInstanceData(items);
+    expectOwnData();
+}
+
+TEST_F(QvObjectInstances, LinkTheirOwnFields)
+{
+    using QvData::Proxy;
+    auto const outsider = makePump("outsider");
+    auto* const proxy =
+        dynamic_cast<Proxy*>(m_second->addInput("all speeds", QvData::Types::kProxyType, QvExtension::kLastIndex));
+    ASSERT_TRUE(proxy);
+    ASSERT_TRUE(proxy->addLink(&pumpOf(m_first.get()).speed));
+    ASSERT_TRUE(proxy->addLink(&pumpOf(outsider.get()).speed));
+
+    for (int i = 0; i < 2; ++i) {
+        RecordedLog const log(Qv::eLogDebug);
+        m_instance->sync();
+        auto const& copy = dynamic_cast<Proxy&>(find("second")->getInput("all speeds"));
+        ASSERT_FALSE(copy.getLinks().empty());
+        EXPECT_EQ(copy.getLinks()[0].getField(), &pumpOf(find("first")).speed);
+        for (std::size_t link = 1; link < copy.getLinks().size(); ++link) {
+            EXPECT_FALSE(copy.getLinks()[link].getField());
+        }
+        if (i == 0) {
+            ASSERT_EQ(log.messages().size(), 1u);
+            EXPECT_EQ(
+                log.messages()[0].text, "QvObject: extension 'outsider' not found when syncing proxy of 'second'.\n");
+        }
+    }
+}
+
+TEST_F(QvObjectInstances, AreNotSynchronisedWhileTheModulesAreUpdated)
+{
+    auto const data = std::make_shared<ApplicationContextData>();
+    data->m_inApplication = true;
+    data->m_processingUpdate = true;
+    m_instance->getFieldsContainer()->_setApplicationContext(ApplicationContext(data));
+    m_definition->remove(m_second);
+    RecordedLog const log(Qv::eLogError);
+    EXPECT_FALSE(m_instance->sync());
+    EXPECT_TRUE(find("second"));
+    ASSERT_EQ(log.messages().size(), 1u);
+    EXPECT_EQ(log.messages()[0].text,
+        "QvObject::sync() was called in the wrong thread or when QvApplication is updating the modules.\n");
+    m_instance->getFieldsContainer()->_setApplicationContext(ApplicationContext());
 }
 
 TEST_F(QvObjectInstances, TakeNamesThatTheirChildrenExchange)
@@ -271,6 +368,7 @@ TEST_F(QvObjectInstances, AreTheOnlyOnesToTakeADefinition)
     m_instance->replaceDefinition(m_instance.get());
     m_definition->replaceDefinition(makeBox("other").get());
     m_instance->instantiate();
+    m_definition->instantiate(m_instance->getContentID());
     std::vector<std::string> texts;
     for (auto const& message : log.messages()) {
         texts.push_back(message.text);
@@ -279,7 +377,8 @@ TEST_F(QvObjectInstances, AreTheOnlyOnesToTakeADefinition)
                            "QvObject::replaceDefinition: given object is not a definition.\n",
                            "QvObject::replaceDefinition: object is not an instance.\n",
                            "QvObject: Trying to instantiate 'Crane' which is an object instance.\n",
-                           "QvObject: Trying to instantiate 'Crane' which is an object instance.\n"));
+                           "QvObject: Trying to instantiate 'Crane' which is an object instance.\n",
+                           "QvObject: Trying to instantiate 'Crane' with an id already used.\n"));
 }
 
 } // namespace
