@@ -1,3 +1,4 @@
+#include "QvData/FieldProducers.h"
 #include "RecordedLog.h"
 #include "application/QvSimulatorModule.h"
 #include "extensions/IApplicationExtension.h"
@@ -80,6 +81,13 @@ TEST(ISimulatorModule, SetsThePrioritiesThatItIsGiven)
     EXPECT_EQ(node->getPostUpdatePriority(), 3);
     EXPECT_EQ(module.getApplication(), nullptr);
     EXPECT_EQ(module.getRestoreStatePriority(), 9);
+
+    // Fields may be limited to simulator modules.
+    Qv::QvID const& fieldType = QvSim::ISimulatorModule::kFieldTypeId;
+    Qv::QvSmartPtr<QvSim::QvExtension> const other(new QvSim::QvExtension);
+    EXPECT_EQ(QvData::Types::nameFor(fieldType), "Simulator Module");
+    EXPECT_TRUE(QvData::Types::extensionIsInterfaceFieldType(node.get(), fieldType));
+    EXPECT_FALSE(QvData::Types::extensionIsInterfaceFieldType(other.get(), fieldType));
 
     QvSim::QvFactoryKey const key{QvSim::QvUuid::createFromName("key"), "Application", "Type", ""};
     module.setFactoryKey(key);

@@ -324,6 +324,21 @@ TEST_F(QvContentDispatcherTest, AnIgnoreInsideAnotherShowsWhenTheOuterOneEnds)
     EXPECT_FALSE(isIgnored(m_b));
 }
 
+TEST_F(QvContentDispatcherTest, ALateModuleReceivesIgnoredContentWhenTheIgnoreEnds)
+{
+    m_dispatcher->addExtension(m_parent.get());
+    m_dispatcher->ignoreExtension(m_b, false);
+    auto const late = makeModule();
+    m_dispatcher->registerModule(late);
+    EXPECT_EQ(take(), "+P+A+R+D");
+    m_dispatcher->unignoreExtension(m_b);
+    EXPECT_EQ(take(), "+B");
+    m_dispatcher->ignoreExtension(m_b, false);
+    take();
+    m_dispatcher->unRegisterModule(late);
+    EXPECT_EQ(take(), "-A-R-D-P");
+}
+
 TEST_F(QvContentDispatcherTest, WhatEntersAnIgnoredObjectIsIgnoredUntilItLeaves)
 {
     m_dispatcher->addExtension(m_parent.get());
