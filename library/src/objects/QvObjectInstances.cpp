@@ -392,15 +392,18 @@ Qv::QvSmartPtr<QvObject> QvObject::instantiate(QvContentID const& id) const
 
 bool QvObject::sync()
 {
-    if (_isBusy()) {
+    Qv::QvSmartPtr<QvObject> const held(this);
+    Qv::QvSmartPtr<QvExtension> const target = m_definition.getExtension();
+    Qv::QvSmartPtr<QvObject> const definition(target ? target->toObject() : nullptr);
+    // Both leave their owners for a while, which has to happen at once.
+    QvObject const* const definitionOwner = definition ? definition->getOwner() : nullptr;
+    if (_isBusy() || (definitionOwner && definitionOwner->_isBusy())) {
         Qv::LogError(
             "QvObject::sync() was called in the wrong thread or when QvApplication is updating the modules.\n");
         return false;
     }
-    Qv::QvSmartPtr<QvObject> const held(this);
-    Qv::QvSmartPtr<QvExtension> const target = m_definition.getExtension();
-    Qv::QvSmartPtr<QvObject> const definition(target ? target->toObject() : nullptr);
-    if (!definition) {
+    // A damaged file may name an object as its own definition.
+    if (!definition || definition == held) {
         return false;
     }
     m_definitionFileName = definition->m_definitionFileName;

@@ -286,18 +286,31 @@ TEST_F(QvObjectInstances, LinkTheirOwnFields)
 
 TEST_F(QvObjectInstances, AreNotSynchronisedWhileTheModulesAreUpdated)
 {
+    Qv::QvSmartPtr<QvObject> const library(new QvObject);
+    library->add(m_definition);
+    m_definition->remove(m_second);
     auto const data = std::make_shared<ApplicationContextData>();
     data->m_inApplication = true;
     data->m_processingUpdate = true;
-    m_instance->getFieldsContainer()->_setApplicationContext(ApplicationContext(data));
-    m_definition->remove(m_second);
-    RecordedLog const log(Qv::eLogError);
+    for (QvObject* const busy : {m_instance.get(), library.get()}) {
+        busy->getFieldsContainer()->_setApplicationContext(ApplicationContext(data));
+        RecordedLog const log(Qv::eLogError);
+        EXPECT_FALSE(m_instance->sync());
+        EXPECT_TRUE(find("second"));
+        ASSERT_EQ(log.messages().size(), 1u);
+        EXPECT_EQ(log.messages()[0].text,
+            "QvObject::sync() was called in the wrong thread or when QvApplication is updating the modules.\n");
+        busy->getFieldsContainer()->_setApplicationContext(ApplicationContext());
+    }
+}
+
+/// As a damaged file may have it: each copy of a child would be one more to copy.
+TEST_F(QvObjectInstances, AreNeverTheirOwnDefinition)
+{
+    m_instance->add(makePump("new"));
+    m_instance->_setDefinition(QvContentReference(m_instance.get()));
     EXPECT_FALSE(m_instance->sync());
-    EXPECT_TRUE(find("second"));
-    ASSERT_EQ(log.messages().size(), 1u);
-    EXPECT_EQ(log.messages()[0].text,
-        "QvObject::sync() was called in the wrong thread or when QvApplication is updating the modules.\n");
-    m_instance->getFieldsContainer()->_setApplicationContext(ApplicationContext());
+    EXPECT_EQ(m_instance->getExtensionCount(), 3u);
 }
 
 TEST_F(QvObjectInstances, TakeNamesThatTheirChildrenExchange)
