@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <thread>
 
 namespace QvPlatform {
 namespace {
@@ -24,6 +25,17 @@ std::int64_t Clock::now()
     static std::int64_t const start = systemTime();
     std::int64_t const stoppedAt = sStoppedAt.load(std::memory_order_relaxed);
     return stoppedAt == kRuns ? systemTime() - start : stoppedAt;
+}
+
+void Clock::sleep(std::int64_t nanoseconds)
+{
+    std::int64_t stoppedAt = sStoppedAt.load();
+    while (stoppedAt != kRuns) {
+        if (sStoppedAt.compare_exchange_weak(stoppedAt, stoppedAt + nanoseconds)) {
+            return;
+        }
+    }
+    std::this_thread::sleep_for(std::chrono::nanoseconds(nanoseconds));
 }
 
 ManualClock::ManualClock()

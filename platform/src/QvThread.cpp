@@ -1,8 +1,10 @@
 #include "QvPlatform/QvThread.h"
 
-#include <chrono>
+#include "QvPlatform/Clock.h"
+
+#include <algorithm>
+#include <limits>
 #include <sys/prctl.h>
-#include <thread>
 #include <unistd.h>
 
 namespace Qv {
@@ -16,7 +18,7 @@ std::uint64_t QvThreadGetID()
 
 void QvThreadSleep(std::uint32_t milliseconds)
 {
-    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+    QvPlatform::Clock::sleep(std::int64_t(milliseconds) * 1'000'000);
 }
 
 void QvThreadMicroSleep(std::uint64_t microseconds)
@@ -24,7 +26,8 @@ void QvThreadMicroSleep(std::uint64_t microseconds)
     // Whoever counts microseconds wants to wake in time: the system may delay others to wake them together.
     thread_local bool const isPrecise = ::prctl(PR_SET_TIMERSLACK, 1UL) == 0;
     static_cast<void>(isPrecise);
-    std::this_thread::sleep_for(std::chrono::microseconds(microseconds));
+    constexpr std::uint64_t kLongest = std::numeric_limits<std::int64_t>::max() / 1000;
+    QvPlatform::Clock::sleep(static_cast<std::int64_t>(std::min(microseconds, kLongest)) * 1000);
 }
 
 } // namespace Qv

@@ -13,6 +13,15 @@ TEST(Clock, RunsAndNeverGoesBack)
     EXPECT_GE(Qv::QvTimer::now() - before, 0.002);
 }
 
+TEST(Clock, AStoppedClockSleepsInNoTime)
+{
+    QvPlatform::ManualClock const clock;
+    Qv::QvTimer const timer;
+    Qv::QvThreadSleep(3'600'000);
+    Qv::QvThreadMicroSleep(500'000);
+    EXPECT_DOUBLE_EQ(timer.getTime(), 3600.5);
+}
+
 TEST(Timer, MeasuresWhileRunning)
 {
     QvPlatform::ManualClock clock;

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <exception>
 #include <list>
 #include <map>
 #include <vector>
@@ -25,8 +26,9 @@ class QvSimEventListener;
 /// thread that delivered. While an application exists its frame loop delivers them: local ones at the start of a frame,
 /// remote ones at its end.
 ///
-/// Any thread may send, register and unregister. No listener is called and nothing is sent under a lock. What a
-/// listener throws reaches whoever triggered the delivery; the events behind it stay queued.
+/// Any thread may send, register and unregister. No listener is called and nothing is sent under a lock that senders
+/// take. What a listener throws reaches whoever triggered the delivery, once the other listeners have heard the event;
+/// the events behind it stay queued.
 class QvEventDispatcher
 {
 public:
@@ -61,6 +63,8 @@ public:
 
     /// The network that carries events to the other processes; an empty one ends that.
     static void _setNetworkConfiguration(QvSmartInterface<NetworkConfiguration> const& configuration);
+    /// For listeners that die while this thread delivers an event to them.
+    static void _forgetInDelivery(QvSimEventListener const* listener);
     /// Whose profiler measures the dispatcher.
     static void _setApplicationContext(ApplicationContext const& context);
 
@@ -81,7 +85,8 @@ private:
     void _addDelayedEvent(QvSimEvent event, bool local, bool remote);
     void sendDueEvents();
     void discardDelayedEvents();
-    void notifyListeners(QvSimEvent const& event);
+    /// Answers what the first listener that failed has thrown.
+    std::exception_ptr notifyListeners(QvSimEvent const& event);
     void notifyListenersImplementation(std::vector<QvSimEvent>& events);
     void receiveRemoteEvents(std::vector<QvSimEvent>& batch);
     void notifySharedEventChannel(QvSimEvent const& event);
@@ -103,6 +108,8 @@ private:
     ApplicationContext m_applicationContext;
     /// Guards the network configuration only.
     QvPlatform::Mutex m_networkMutex;
+    /// A fatal message may flush the remote events on another thread than the frame loop.
+    QvPlatform::Mutex m_flushMutex;
     /// The event channel may work with a batch until the next one.
     std::vector<QvSimEvent> m_outgoingEvents;
     /// Memory of delivered and sent events, used again so that a frame's events need none: guarded like the queues.

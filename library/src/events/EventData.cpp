@@ -28,8 +28,13 @@ QvContentID readContentID(EventData const& data, int depth)
     QvContentID::Identifier runtimeID;
     QvContentID::Identifier rawID;
     std::string fileName;
-    data >> identifier.first >> identifier.second >> runtimeID.first >> runtimeID.second >> rawID.first >>
-        rawID.second >> fileName;
+    data >> identifier.first >> identifier.second >> runtimeID.first >> runtimeID.second >> rawID.first >> rawID.second;
+    std::size_t const left = data._getRemainingSize();
+    data >> fileName;
+    if (left - data._getRemainingSize() < fileName.size()) {
+        // The name is not there: zeros stand for it, which thousands of ancestors may ask for.
+        std::string().swap(fileName);
+    }
 
     std::uint32_t count = 0;
     data >> count;

@@ -161,10 +161,9 @@ void EventIDList::_publishLocalEventIDs()
         std::size_t const count = std::min(m_pendingNames.size(), kNamesPerEvent);
         append(payload, static_cast<std::int32_t>(count));
         for (std::size_t i = 0; i < count; ++i) {
-            char const* const name = m_pendingNames.front().str();
-            std::uint64_t const length = std::strlen(name);
-            append(payload, length);
-            payload.insert(payload.end(), name, name + length);
+            std::string const& name = textOf(m_pendingNames.front().getValue());
+            append(payload, std::uint64_t(name.size()));
+            payload.insert(payload.end(), name.begin(), name.end());
             m_pendingNames.pop_front();
         }
     }

@@ -91,6 +91,8 @@ void EventManagerImplementation::listenEvent(QvSimEvent const& event)
 
     boost::container::small_vector<Entry, 8> snapshot;
     {
+        // A callback whose last handle goes just now dies behind the lock: what it holds may need locks of its own.
+        boost::container::small_vector<Qv::QvSmartPtr<EventCallback>, 8> held;
         std::lock_guard const lock(m_mutex);
         auto const found = m_callbacks.find(EventId(event.ID()));
         if (found == m_callbacks.end()) {
@@ -103,8 +105,9 @@ void EventManagerImplementation::listenEvent(QvSimEvent const& event)
             return;
         }
         for (auto const& entry : found->second) {
-            if (auto const record = entry.lock()) {
+            if (auto record = entry.lock()) {
                 snapshot.push_back({record->_getRefCountData(), record.get()});
+                held.push_back(std::move(record));
             }
         }
     }

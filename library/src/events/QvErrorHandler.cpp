@@ -109,9 +109,24 @@ void callErrorListeners(std::string const& message)
     }
 }
 
+/// Code that only warns relies on a log call that does not throw, and an error throws its own message. What failed has
+/// been logged, unless it is no runtime error of the log.
+void publish(Qv::eLogLevel level, std::string const& message, std::time_t time)
+{
+    try {
+        QvErrorHandler::_dispatchError(level, message, time);
+    } catch (QvRuntimeError const&) {
+    } catch (std::exception const& error) {
+        writeLine("WARN - The next message could not be published: " + std::string(error.what()) + "\n", time);
+    }
+}
+
 [[noreturn]] void endProcess()
 {
-    QvEventDispatcher::postUpdate();
+    try {
+        QvEventDispatcher::postUpdate();
+    } catch (std::exception const&) { // Nothing keeps the process alive any more.
+    }
     Qv::QvThreadSleep(kMillisecondsBeforeExit);
     std::exit(1);
 }
@@ -189,7 +204,7 @@ void QvErrorHandler::LogHandler(Qv::eLogLevel level, char const* format, va_list
     std::string const message = formatMessage(level, format, arguments);
     std::time_t const now = std::time(nullptr);
     if (isPublished) {
-        _dispatchError(level, message, now);
+        publish(level, message, now);
     }
     writeLine(message, now);
 

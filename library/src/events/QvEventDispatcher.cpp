@@ -29,6 +29,15 @@ QvProfilingSectionInfo const* const kDelayedEventsSection =
 constexpr std::size_t kMostSparePayloads = 256;
 constexpr std::size_t kLargestSparePayload = 1024;
 
+/// The listeners that this thread is calling. One that dies meanwhile takes itself out.
+struct Delivery
+{
+    boost::container::small_vector<QvSimEventListener*, 16> listeners;
+    Delivery* outer;
+};
+
+constinit thread_local Delivery* sDelivery = nullptr;
+
 /// Frees a sender that waits for the event, whether it was delivered, failed or is dropped.
 void signalIfAutomatic(QvSimEvent const& event)
 {
@@ -120,11 +129,12 @@ void QvEventDispatcher::sendEventImplementation(QvSimEvent event, bool immediate
     if (event.getDelay() != 0) {
         self._addDelayedEvent(std::move(event), local, remote);
     } else if (immediate) {
-        if (local) {
-            self.notifyListeners(event);
-        }
+        std::exception_ptr const failure = local ? self.notifyListeners(event) : nullptr;
         if (remote) {
             self.notifySharedEventChannel(event);
+        }
+        if (failure) {
+            std::rethrow_exception(failure);
         }
     } else {
         if (remote) {
@@ -269,6 +279,7 @@ void QvEventDispatcher::keepMemory(std::vector<QvSimEvent>& events)
 void QvEventDispatcher::dispatchRemoteEvents()
 {
     QvEventDispatcher& self = instance();
+    std::lock_guard const flush(self.m_flushMutex);
     {
         std::lock_guard const lock(self.m_remoteMutex);
         for (QvSimEvent& sent : self.m_outgoingEvents) {
@@ -298,39 +309,62 @@ void QvEventDispatcher::notifySharedEventChannel(QvSimEvent const& event)
     }
 }
 
-void QvEventDispatcher::notifyListeners(QvSimEvent const& event)
+std::exception_ptr QvEventDispatcher::notifyListeners(QvSimEvent const& event)
 {
-    boost::container::small_vector<QvSimEventListener*, 16> listeners;
+    struct Current : Delivery
+    {
+        explicit Current(QvSimEvent const& event)
+            : Delivery{{}, sDelivery}
+            , m_event(event)
+        {
+            sDelivery = this;
+        }
+
+        ~Current()
+        {
+            sDelivery = outer;
+            signalIfAutomatic(m_event);
+        }
+
+        QvSimEvent const& m_event;
+    } delivery(event);
+
     {
         std::lock_guard const lock(m_listenersMutex);
         auto const [first, last] = m_listeners.equal_range(event.ID());
         for (auto entry = first; entry != last; ++entry) {
-            listeners.push_back(entry->second);
+            delivery.listeners.push_back(entry->second);
         }
     }
 
-    struct DoneGuard
-    {
-        ~DoneGuard() { signalIfAutomatic(event); }
+    std::exception_ptr failure;
+    for (std::size_t i = 0; i < delivery.listeners.size(); ++i) {
+        if (QvSimEventListener* const listener = delivery.listeners[i]) {
+            try {
+                listener->listenEvent(event);
+            } catch (...) {
+                failure = failure ? failure : std::current_exception();
+            }
+        }
+    }
+    return failure;
+}
 
-        QvSimEvent const& event;
-    } const guard{event};
-
-    for (QvSimEventListener* const listener : listeners) {
-        listener->listenEvent(event);
+void QvEventDispatcher::_forgetInDelivery(QvSimEventListener const* listener)
+{
+    for (Delivery* delivery = sDelivery; delivery; delivery = delivery->outer) {
+        std::replace(delivery->listeners.begin(), delivery->listeners.end(), const_cast<QvSimEventListener*>(listener),
+            static_cast<QvSimEventListener*>(nullptr));
     }
 }
 
 void QvEventDispatcher::notifyListenersImplementation(std::vector<QvSimEvent>& events)
 {
-    std::size_t next = 0;
-    try {
-        while (next < events.size()) {
-            notifyListeners(events[next++]);
+    for (std::size_t next = 0; next < events.size();) {
+        if (std::exception_ptr const failure = notifyListeners(events[next++])) {
+            putBack(events, next);
+            std::rethrow_exception(failure);
         }
-    } catch (...) {
-        putBack(events, next);
-        throw;
     }
 }
 
@@ -355,9 +389,19 @@ void QvEventDispatcher::_enableExternalControl(bool enable)
         self.m_dispatchThread = Qv::QvThreadGetID();
         return;
     }
-    dispatchRemoteEvents();
-    dispatchLocalEvents();
+    // A step that fails must not leave delayed events behind: the next application would get them.
+    std::exception_ptr failure;
+    for (auto* const step : {&dispatchRemoteEvents, &dispatchLocalEvents}) {
+        try {
+            step();
+        } catch (...) {
+            failure = failure ? failure : std::current_exception();
+        }
+    }
     self.discardDelayedEvents();
+    if (failure) {
+        std::rethrow_exception(failure);
+    }
 }
 
 bool QvEventDispatcher::isExternalControlEnabled()

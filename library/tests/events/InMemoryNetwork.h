@@ -1,5 +1,6 @@
 #pragma once
 
+#include "QvPlatform/Log.h"
 #include "distribution/NetworkConfiguration.h"
 #include "distribution/QvSharedEventChannel.h"
 #include "events/QvEventDispatcher.h"
@@ -14,7 +15,13 @@
 class InMemoryEventChannel : public QvSim::QvSharedEventChannel
 {
 public:
-    void sendEventImplementation(QvSim::QvSimEvent const& event) override { sentAtOnce.push_back(event); }
+    void sendEventImplementation(QvSim::QvSimEvent const& event) override
+    {
+        if (isBroken) {
+            Qv::LogError("The network is gone.\n");
+        }
+        sentAtOnce.push_back(event);
+    }
 
     void sendEventsImplementation(std::vector<QvSim::QvSimEvent> const& events) override { batches.push_back(events); }
 
@@ -25,6 +32,7 @@ public:
         }
     }
 
+    bool isBroken = false;
     std::vector<QvSim::QvSimEvent> incoming;
     std::vector<QvSim::QvSimEvent> sentAtOnce;
     std::vector<std::vector<QvSim::QvSimEvent>> batches;

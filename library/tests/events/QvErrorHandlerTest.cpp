@@ -1,8 +1,10 @@
 #include "events/QvErrorHandler.h"
 
 #include "InMemoryNetwork.h"
+#include "QvPlatform/Clock.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/LogFile.h"
+#include "QvPlatform/QvTimer.h"
 #include "events/EventListenerList.h"
 #include "events/EventManagerImplementation.h"
 #include "events/QvRuntimeError.h"
@@ -153,6 +155,16 @@ TEST_F(QvErrorHandlerTest, AListenerThatLogsEnds)
     EXPECT_EQ(lines().size(), 3u);
 }
 
+TEST_F(QvErrorHandlerTest, AWarningNeverThrowsAndIsWrittenWhateverBecomesOfItsEvent)
+{
+    InMemoryNetwork network;
+    network.channel().isBroken = true;
+    EXPECT_NO_THROW(Qv::LogWarn("careful"));
+    auto const written = lines();
+    ASSERT_FALSE(written.empty());
+    EXPECT_EQ(written.back().substr(24), " - WARN - careful");
+}
+
 TEST_F(QvErrorHandlerTest, AMessageIsPublishedAgainAfterTheHookWasInstalledAnew)
 {
     Qv::LogWarn("same");
@@ -167,8 +179,12 @@ TEST(QvErrorHandlerDeathTest, AFatalMessageEndsTheProcess)
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_EXIT(
         {
+            // The process stays for three seconds, so that the message gets away.
+            QvPlatform::ManualClock const clock;
+            static Qv::QvTimer const timer;
+            std::atexit([] { std::fprintf(stderr, "after %g s", timer.getTime()); });
             QvErrorHandler::Register();
             Qv::LogFatal("over %s", "now");
         },
-        testing::ExitedWithCode(1), " - FATAL - over now\n");
+        testing::ExitedWithCode(1), " - FATAL - over now\nafter 3 s");
 }

@@ -142,13 +142,34 @@ TEST_F(QvEventDispatcherFrames, AListenerThatThrowsLosesNoEventOfOthers)
             throw std::runtime_error("boom");
         }
     });
+    Listener const other(m_heard, 'o');
     QvEventDispatcher::sendEventLocally(event('1'));
     QvEventDispatcher::sendEventLocally(event('2'));
-    QvEventDispatcher::sendEventLocally(event('3'));
     EXPECT_THROW(QvEventDispatcher::preUpdate(), std::runtime_error);
-    QvEventDispatcher::sendEventLocally(event('4'));
+    QvEventDispatcher::sendEventLocally(event('3'));
     QvEventDispatcher::preUpdate();
-    EXPECT_EQ(m_heard, "L1L2L3L4");
+    EXPECT_EQ(m_heard, "L1o1L2o2L3o3");
+
+    InMemoryNetwork network;
+    throws = true;
+    EXPECT_THROW(QvEventDispatcher::sendEventLocallyAndRemotelyImmediately(event('4')), std::runtime_error);
+    EXPECT_EQ(network.channel().sentAtOnce.size(), 1u);
+}
+
+TEST_F(QvEventDispatcherFrames, ListenersMayEndOthersDuringADelivery)
+{
+    std::unique_ptr<Listener> deleted;
+    std::unique_ptr<Listener> unregistered;
+    Listener const first(m_heard, 'f', [&](QvSimEvent const&) {
+        deleted.reset();
+        QvEventDispatcher::unregisterListener(kEvent, unregistered.get()); // from the next event on
+    });
+    deleted = std::make_unique<Listener>(m_heard, 'd');
+    unregistered = std::make_unique<Listener>(m_heard, 'u');
+    QvEventDispatcher::sendEventLocally(event('1'));
+    QvEventDispatcher::sendEventLocally(event('2'));
+    QvEventDispatcher::preUpdate();
+    EXPECT_EQ(m_heard, "f1u1f2");
 }
 
 TEST_F(QvEventDispatcherFrames, GivingTheControlBackEmptiesTheQueuesAndDropsDelays)

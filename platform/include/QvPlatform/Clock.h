@@ -9,9 +9,13 @@ class Clock
 {
 public:
     static std::int64_t now();
+
+    /// Puts the calling thread to sleep. A stopped clock moves on by that time instead, at once.
+    static void sleep(std::int64_t nanoseconds);
 };
 
-/// Stops the clock while it lives, for tests: time passes only by advance(). One at a time.
+/// Stops the clock while it lives, for tests: time passes only by advance() and by sleeping, which takes no time. One at
+/// a time.
 class ManualClock
 {
 public:
