@@ -172,9 +172,10 @@ EventData& EventData::operator<<(QvContentReference const& value)
 
 EventData const& EventData::operator>>(bool& value) const
 {
-    unsigned char byte = value;
-    _getData(&byte, sizeof byte);
-    value = byte != 0;
+    unsigned char byte = 0;
+    if (_getData(&byte, sizeof byte)) {
+        value = byte != 0;
+    }
     return *this;
 }
 

@@ -50,10 +50,11 @@ public:
     std::optional<std::string> next()
     {
         std::uint64_t length = 0;
-        if (m_count-- <= 0 || !read(length) || length > m_left) {
+        if (m_count <= 0 || !read(length) || length > m_left) {
             m_count = 0;
             return std::nullopt;
         }
+        --m_count;
         std::string name(reinterpret_cast<char const*>(m_next), length);
         skip(length);
         return name;

@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <limits>
 
 using QvSim::EventIDList;
 using QvSim::QvSimEventID;
@@ -123,7 +124,7 @@ TEST_F(EventIDListTest, BrokenPublishingsTeachWhatTheyHoldInFull)
     RecordedLog const log;
     learn({});
     learn({1, 0});
-    learn(publishing(-1, {{5, "minus"}}));
+    learn(publishing(std::numeric_limits<std::int32_t>::min(), {{5, "minus"}}));
     learn(publishing(3, {{5, "whole"}, {~std::uint64_t(0) - 3, "wraps"}, {4, "lost"}}));
     EXPECT_TRUE(log.messages().empty());
     EXPECT_EQ(QvSimEventID::getName(Qv::QvID("whole").getValue()), "whole");
