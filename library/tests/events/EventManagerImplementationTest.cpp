@@ -8,10 +8,13 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <new>
 #include <stdexcept>
 #include <string>
+#include <thread>
+#include <vector>
 
 using QvSim::EventData;
 using QvSim::EventId;
@@ -131,6 +134,34 @@ TEST_F(EventManagerTest, ACallbackThatThrowsIsLoggedAndTheNextOneRuns)
         "EventManager: Exception thrown when processing event 'EventManagerTest: Event': boom.\n");
     EXPECT_EQ(log.messages()[1].text,
         "EventManager: Unhandled exception thrown when processing event 'EventManagerTest: Event'.\n");
+}
+
+TEST_F(EventManagerTest, ThreadsSendRegisterAndWaitWhileFramesRun)
+{
+    constexpr int kThreads = 4;
+    constexpr int kEvents = 100;
+    int heard = 0;
+    EventListener const listener = m_manager.registerListener(m_id, [&](EventData const&) { ++heard; });
+    std::atomic<int> running = kThreads;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < kThreads; ++i) {
+        threads.emplace_back([&] {
+            for (int event = 0; event < kEvents; ++event) {
+                EventListener const shortLived = m_manager.registerListener(m_id, [](EventData const&) {});
+                QvEventDispatcher::sendEventLocallyImmediatelyBlocking(QvSim::QvSimEvent(m_id.getValue()));
+                m_manager.sendEvent(m_id, EventData());
+            }
+            --running;
+        });
+    }
+    while (running > 0) {
+        m_manager.dispatchLocally();
+    }
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
+    m_manager.dispatchLocally();
+    EXPECT_EQ(heard, 2 * kThreads * kEvents);
 }
 
 TEST_F(EventManagerTest, AMemberFunctionCanListen)

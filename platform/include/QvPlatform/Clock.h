@@ -14,8 +14,8 @@ public:
     static void sleep(std::int64_t nanoseconds);
 };
 
-/// Stops the clock while it lives, for tests: time passes only by advance() and by sleeping, which takes no time. One at
-/// a time.
+/// Stops the clock while it lives, for tests: time passes only by advance() and by sleeping, which takes no time. One
+/// at a time.
 class ManualClock
 {
 public:
