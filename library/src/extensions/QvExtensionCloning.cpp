@@ -34,7 +34,8 @@ Qv::QvSmartPtr<QvExtension> QvExtension::_cloneImplementation(QvContentID const&
         QvObject::FieldList instanceFields;
         QvObject::FieldList connectedFields;
         QvObject::_syncDataRecursively(this, copy.get(), false, clones, instanceFields, connectedFields);
-        copy->_synchronizeImplementation(m_implementation);
+        // An object comes here with its children, which have private data as well.
+        QvObject::_synchronizeImplementations(copy.get(), this, clones);
     }
     return copy;
 }

@@ -59,6 +59,14 @@ TEST_F(QvObjectCloning, CopiesTheWholeTree)
     EXPECT_FALSE(find(*part->toObject(), "first"));
 }
 
+TEST_F(QvObjectCloning, CopiesPrivateDataWhicheverIDIsGiven)
+{
+    pumpOf(m_first.get()).temperature = 90;
+    for (auto const& copy : {m_outer->clone(), m_outer->clone(QvContentID::createUnique())}) {
+        EXPECT_EQ(pumpOf(find(*copy->toObject(), "first")).temperature, 90);
+    }
+}
+
 TEST_F(QvObjectCloning, DerivesIDsFromThePlaceOnDemand)
 {
     QvContentID id, childID;
