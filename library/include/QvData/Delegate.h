@@ -126,6 +126,8 @@ void Delegate<Arg>::remove(Record* record)
     std::lock_guard lock(m_mutex);
     // Only the removal that took a registration out may report an empty list: an observer may end itself twice.
     if (m_callbacks.eraseOnce(released)) {
+        // A call that runs it now keeps it alive: an inner call must not run it again.
+        record->m_connected = false;
         m_dirty = true;
         if (m_callbacks.empty() && m_onEmpty) {
             m_onEmpty();
@@ -143,6 +145,9 @@ void Delegate<Arg>::clear()
         return;
     }
     std::swap(released, m_callbacks);
+    for (auto const& record : released) {
+        record->m_connected = false;
+    }
     m_dirty = true;
     if (m_onEmpty) {
         m_onEmpty();

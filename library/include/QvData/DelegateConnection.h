@@ -3,6 +3,7 @@
 #include "Qv/QvRefCount.h"
 #include "Qv/QvWeakPtr.h"
 
+#include <atomic>
 #include <functional>
 
 namespace QvData {
@@ -18,7 +19,8 @@ public:
     /// Registrations are told apart by identity: two are never equal.
     virtual bool operator==(NoTypeDelegateCB const& other) const;
 
-    bool m_connected = true;
+    /// False while the observer is muted and once it is removed.
+    std::atomic<bool> m_connected = true;
     std::function<void()> m_remove;
 };
 

@@ -61,7 +61,7 @@ private:
     bool _removeLink(std::function<bool(Link const&)> const& matches);
     void _clearLinks();
     void _cloneLinks(Proxy const& other);
-    /// Arrays copy links without their callbacks: to be called after each growth.
+    /// Arrays copy links, which resolve anew and lose their callbacks: to be called after each growth.
     void watchLinks();
     /// A link that would close a ring of proxies keeps its address but loses its field.
     void cutRing(Link& link) const;

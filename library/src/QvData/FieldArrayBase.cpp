@@ -172,6 +172,10 @@ bool FieldArrayBase::adoptElement(FieldBase& element)
 
 void FieldArrayBase::moveChild(std::size_t from, std::size_t to)
 {
+    // There are fewer children when somebody took an element out of the container behind the array's back.
+    if (std::max(from, to) >= m_children.size()) {
+        return;
+    }
     auto const first = m_children.begin() + static_cast<std::ptrdiff_t>(std::min(from, to));
     auto const last = m_children.begin() + static_cast<std::ptrdiff_t>(std::max(from, to)) + 1;
     std::rotate(first, from < to ? first + 1 : last - 1, last);

@@ -83,11 +83,11 @@ void FieldInternal::copyFieldInternals(FieldBase const* from, FieldBase* to, boo
     if (from->hasInternal() && from->getInternal()->hasFields()) {
         from->getInternal()->get()->copyFieldsTo(to->getInternal()->get());
     }
-    if (recursive) {
-        for (FieldBase const* const child : from->getChildren()) {
-            FieldBase& counterpart = (*to)[child->getID()];
-            if (counterpart.isValid()) {
-                copyFieldInternals(child, &counterpart, true);
+    if (recursive && to->getType() == Types::kContainerType) {
+        auto const& children = from->getChildren();
+        for (std::size_t i = 0; i < children.size(); ++i) {
+            if (FieldBase* const counterpart = static_cast<Container*>(to)->findLike(children[i]->getID(), i)) {
+                copyFieldInternals(children[i], counterpart, true);
             }
         }
     }

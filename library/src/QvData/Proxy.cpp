@@ -196,6 +196,7 @@ void Proxy::takeDataTypeOf(FieldBase const& field)
 void Proxy::watchLinks()
 {
     for (Link& link : m_links) {
+        cutRing(link);
         link.setOnChanged([this](Link* changed) { _onLinkChanged(changed); });
     }
 }
@@ -299,9 +300,6 @@ void Proxy::_cloneLinks(Proxy const& other)
     m_links.reserve(other.m_links.size());
     for (Link const& link : other.m_links) {
         m_links.push_back(link);
-    }
-    for (Link& link : m_links) {
-        cutRing(link);
     }
     watchLinks();
 }

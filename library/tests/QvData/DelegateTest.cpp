@@ -73,11 +73,12 @@ TEST_F(DelegateTest, AnObserverRemovedDuringACallIsNotCalled)
     self = m_delegate.add(Observer([&](std::string const&) {
         later.destroy();
         self.destroy();
-        m_calls += "first ";
+        m_delegate("");
+        m_calls += " first ";
     }));
     later = m_delegate.add(observer("later "));
     m_delegate.add(observer("last"));
-    EXPECT_EQ(call(), "first last");
+    EXPECT_EQ(call(), "last first last") << "not by an inner call either";
     EXPECT_EQ(call(), "last");
 }
 

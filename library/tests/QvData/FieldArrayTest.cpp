@@ -141,6 +141,12 @@ TEST_F(FieldArrayTest, TheRangeOfTheCountBoundsEveryOperation)
     m_array.getSizeField().setValidRange(1, 3);
     m_array.clear();
     EXPECT_EQ(values(), "0");
+
+    Array source("source", nullptr);
+    source.resize(9);
+    source[2] = 5;
+    EXPECT_TRUE(m_array.copyValue(source));
+    EXPECT_EQ(values(), "005");
 }
 
 TEST_F(FieldArrayTest, ACountBeyondItsFieldIsRefused)

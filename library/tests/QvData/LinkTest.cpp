@@ -72,6 +72,28 @@ TEST_F(LinkTest, WaitsForItsExtension)
     EXPECT_EQ(heard(), "+");
 }
 
+TEST_F(LinkTest, FollowsReplacedAndIgnoredExtensions)
+{
+    Extension const successor(new QvSim::QvExtension);
+    Field<int>* const speed = addSpeed(*successor);
+    Link link(m_speed);
+    watch(link);
+    QvSim::QvContentRegistry::replaceExtension(m_extension.get(), successor.get());
+    EXPECT_EQ(link.getField(), speed);
+    EXPECT_EQ(heard(), "+");
+
+    QvSim::QvContentRegistry::ignoreExtension(successor.get());
+    EXPECT_EQ(link.getField(), nullptr);
+    QvSim::QvContentRegistry::unignoreExtension(successor.get());
+    EXPECT_EQ(link.getField(), speed);
+    EXPECT_EQ(heard(), "-+");
+
+    // Another id for the same extension changes nothing.
+    successor->_setContentID(QvSim::QvContentID::createUnique());
+    EXPECT_EQ(link.getField(), speed);
+    EXPECT_EQ(heard(), "");
+}
+
 TEST_F(LinkTest, LinkingAnewTellsTheOwnerOnlyOfAnotherField)
 {
     Link link(m_speed);

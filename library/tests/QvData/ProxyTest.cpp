@@ -106,6 +106,9 @@ TEST_F(ProxyTest, ItsOwnerMayRemoveLinksInsideAReport)
     m_inputs->removeField("first");
     ASSERT_EQ(m_proxy->getLinks().size(), 1u);
     EXPECT_EQ(m_proxy->getLinks()[0].getField(), &(*m_inputs)["second"]);
+    m_proxy->addLink(addInput("third"));
+    m_target = nullptr;
+    EXPECT_TRUE(m_proxy->getLinks().empty());
 }
 
 TEST_F(ProxyTest, EveryFieldGetsTheValueThoughLinksAndFieldsGoMeanwhile)
@@ -190,6 +193,11 @@ TEST_F(ProxyTest, ProxiesNeverFormARing)
     m_owner->getInputContainer()->refreshObservers();
     EXPECT_EQ(last->getLinks()[1].getField(), nullptr);
     EXPECT_EQ(last->getLinks()[1].getFieldPath(), "Inputs.loop");
+    // Links resolve anew when their array grows.
+    for (char const* const id : {"third", "fourth", "fifth"}) {
+        last->addLink(addInput(id));
+        EXPECT_EQ(last->getLinks()[1].getField(), nullptr) << id;
+    }
     EXPECT_TRUE(loop->copyValue(Field<int>("six", 6, nullptr)));
     EXPECT_EQ(value->getValue(), 6);
 }
