@@ -36,8 +36,8 @@ class UnitSystem;
 
 /// The state of one application that its extensions, modules and services share. The application and every
 /// ApplicationContext bound to it own the data together, so it outlives the application; the services that it points to
-/// belong to the application. Written on the simulation thread only. Other threads read the atomic values and accept that
-/// they change between frames.
+/// belong to the application. Written on the simulation thread only. Other threads read the atomic values and accept
+/// that they change between frames.
 class ApplicationContextData
 {
 public:
@@ -87,7 +87,8 @@ public:
     std::shared_ptr<ConsoleService> m_consoleService;
     std::atomic<bool> m_inApplication = kDefaultInApplication;
     Python3Manager* m_python3Manager = nullptr;
-    /// Held to set the execute-later manager and to queue with it: other threads may do that while the application ends.
+    /// Held to set the execute-later manager and to queue with it: other threads may do that while the application
+    /// ends.
     std::mutex m_executeLaterMutex;
 };
 

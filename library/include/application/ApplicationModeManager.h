@@ -59,8 +59,8 @@ private:
         kTransition
     };
 
-    /// False on all processes but the master. One that was the master forgets the change that it led: it may have missed
-    /// reports.
+    /// False on all processes but the master. One that was the master forgets the change that it led: it may have
+    /// missed reports.
     bool isLeading();
     void onPrepare(EventData const& data);
     void send(EventId event, EventData const& data) const;

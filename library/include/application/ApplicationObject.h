@@ -120,6 +120,8 @@ private:
     template <class T>
     QvSmartInterface<T> addInternal(QvSmartInterface<T> const& module, char const* name);
     void becomeMaster(bool master);
+    /// What is added may leave from inside the hooks that tell it and others of its coming.
+    bool isChild(QvExtension const& extension) const;
     void addModule(QvExtension* extension);
     void removeModule(QvExtension* extension);
     void addContent(QvExtension* extension);

@@ -90,8 +90,7 @@ void AnimationModule::animate(eApplicationMode mode, char const* hookName, void 
             Qv::LogWarn("AnimationModule: fatal error in '%s' %s() [%s]\n", extension->getName().c_str(), hookName,
                 error.what());
         } catch (...) {
-            Qv::LogWarn(
-                "AnimationModule: unhandled exception in '%s' %s()\n", extension->getName().c_str(), hookName);
+            Qv::LogWarn("AnimationModule: unhandled exception in '%s' %s()\n", extension->getName().c_str(), hookName);
         }
     }
 }

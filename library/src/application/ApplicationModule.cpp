@@ -239,8 +239,12 @@ void ApplicationModule::onExtensionAdded(QvExtension* extension)
         }
     }
     if (auto* const applicationExtension = implementationAs<IApplicationExtension>(extension)) {
-        applicationExtension->_setApplication(getApplication());
         m_applicationExtensions.emplace_back(extension);
+        applicationExtension->_setApplication(getApplication());
+        if (applicationExtension->getApplication() != getApplication()) {
+            // It has left from inside its own hook.
+            return;
+        }
         isManaged = true;
     }
 

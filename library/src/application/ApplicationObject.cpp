@@ -66,6 +66,18 @@ void addOnce(List& list, Value const& value)
     }
 }
 
+/// Content leaves in the opposite order of its coming, as a rule: what is searched stands near the end.
+template <class List, class Value>
+void eraseLast(List& list, Value const& value)
+{
+    for (std::size_t i = list.size(); i > 0; --i) {
+        if (list[i - 1] == value) {
+            list.erase(list.begin() + i - 1);
+            return;
+        }
+    }
+}
+
 void setExecuteLaterManager(ApplicationContextData& services, ExecuteLaterManager* manager)
 {
     std::lock_guard const lock(services.m_executeLaterMutex);
@@ -237,7 +249,7 @@ bool ApplicationObject::onExtensionAdded(QvExtension* extension)
     } else {
         addContent(extension);
     }
-    if (implementationAs<ISlaveDataListener>(extension)) {
+    if (isChild(*extension) && implementationAs<ISlaveDataListener>(extension)) {
         addOnce(m_slaveDataListeners, QvSmartInterface<ISlaveDataListener>(extension));
     }
     return true;
@@ -259,6 +271,11 @@ void ApplicationObject::onExtensionRemoved(QvExtension* extension)
     }
 }
 
+bool ApplicationObject::isChild(QvExtension const& extension) const
+{
+    return extension.getOwner() == getObjectProxy();
+}
+
 void ApplicationObject::addModule(QvExtension* extension)
 {
     QvSmartInterface<ISimulatorModule> const module(extension);
@@ -268,6 +285,9 @@ void ApplicationObject::addModule(QvExtension* extension)
         return;
     }
     module->getModuleProxy()->_onAddToApplication(getApplication());
+    if (!isChild(*extension)) {
+        return;
+    }
     addOnce(m_modules, module);
 
     QvUuid const& type = extension->getCreationKey().uuid;
@@ -298,7 +318,7 @@ void ApplicationObject::removeModule(QvExtension* extension)
             m_syncDoneByGraphicsModule = false;
         }
         m_contentDispatcher->unRegisterModule(module);
-        m_modules.eraseOnce(module);
+        eraseLast(m_modules, module);
         module->getModuleProxy()->_onRemoveFromApplication(getApplication());
         if (type == kDynamicsEngine) {
             becomeMaster(false);
@@ -328,6 +348,9 @@ void ApplicationObject::observeVSync(QvExtension* graphicsModule)
 void ApplicationObject::addContent(QvExtension* extension)
 {
     m_contentDispatcher->addExtension(extension);
+    if (!isChild(*extension)) {
+        return;
+    }
     addOnce(m_extensions, QvSmartInterface<IExtension>(extension));
     if (implementationAs<NetworkConfiguration>(extension)) {
         m_networkConfiguration = extension;
@@ -347,7 +370,7 @@ void ApplicationObject::removeContent(QvExtension* extension)
         }
     }
     m_contentDispatcher->removeExtension(extension);
-    m_extensions.eraseOnce(QvSmartInterface<IExtension>(extension));
+    eraseLast(m_extensions, QvSmartInterface<IExtension>(extension));
 }
 
 // Network

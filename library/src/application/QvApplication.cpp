@@ -251,12 +251,11 @@ bool QvApplication::update()
             runFrame(frameStart, section);
         } catch (std::exception const& error) {
             m_context.getData()->m_processingUpdate = false;
-            reportFailure(*m_rootObject->getApplicationModule(), "Stopping simulation because of exception: %s\n",
-                error.what());
+            reportFailure(
+                *m_rootObject->getApplicationModule(), "Stopping simulation because of exception: %s\n", error.what());
         } catch (...) {
             m_context.getData()->m_processingUpdate = false;
-            reportFailure(
-                *m_rootObject->getApplicationModule(), "Unhandled exception, stopping current simulation.\n");
+            reportFailure(*m_rootObject->getApplicationModule(), "Unhandled exception, stopping current simulation.\n");
         }
         // The system takes its time to answer.
         if (m_profilerModule->isProfilingEnabled()) {

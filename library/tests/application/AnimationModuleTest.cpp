@@ -4,9 +4,11 @@
 #include "QvData/Field.h"
 #include "application/QvApplication.h"
 #include "extensions/QvExtensionSorter.h"
+#include "objects/QvContentDispatcher.h"
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <stdexcept>
 #include <string>
 
@@ -27,14 +29,14 @@ public:
     void animateOnPreUpdate() override
     {
         m_calls += getName();
-        if (throws) {
-            throw std::runtime_error("boom");
+        if (whenAnimated) {
+            whenAnimated();
         }
     }
 
     void animateOnPostUpdate() override { m_calls += getName() + "'"; }
 
-    bool throws = false;
+    std::function<void()> whenAnimated;
 
 private:
     std::string& m_calls;
@@ -92,7 +94,7 @@ TEST_F(AnimationModuleTest, WhatDrivesOthersIsAnimatedFirst)
     QvSim::QvExtensionSorter::instance().build();
     EXPECT_EQ(frame(), "BAB'A'");
 
-    m_animatedA->throws = true;
+    m_animatedA->whenAnimated = [] { throw std::runtime_error("boom"); };
     EXPECT_EQ(frame(), "BAB'A'");
     m_application->remove(m_b.get());
     EXPECT_EQ(frame(), "AA'");
@@ -110,4 +112,22 @@ TEST_F(AnimationModuleTest, RestsInPlaybackModeAndOnSlaves)
     m_application->add(m_b.get());
     m_application->setCommunicationModel(QvSim::eCommunicationModel::kMaster);
     EXPECT_EQ(frame(), "AA'");
+
+    m_application->setCommunicationModel(QvSim::eCommunicationModel::kSlave);
+    m_application->remove(m_a.get());
+    m_application->setCommunicationModel(QvSim::eCommunicationModel::kMaster);
+    EXPECT_EQ(frame(), "");
+}
+
+TEST_F(AnimationModuleTest, AnAnimationMayTakeOthersOut)
+{
+    m_application->add(m_a.get());
+    m_application->add(m_b.get());
+    m_animatedA->whenAnimated = [&] { m_application->getContentDispatcher()->ignoreExtension(m_b.get(), false); };
+    EXPECT_EQ(frame(), "AA'");
+    m_animatedA->whenAnimated = [&] {
+        m_application->getContentDispatcher()->ignoreExtension(m_a.get(), false);
+        throw std::runtime_error("boom");
+    };
+    EXPECT_EQ(frame(), "A");
 }

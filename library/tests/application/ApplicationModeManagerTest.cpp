@@ -110,3 +110,16 @@ TEST_F(ApplicationModeManagerTest, ARequestStartsOverOnceAProcessIsGone)
     m_application->setApplicationMode(eApplicationMode::kPlayback);
     EXPECT_EQ(modeAfter(10), eApplicationMode::kPlayback);
 }
+
+TEST_F(ApplicationModeManagerTest, AMasterThatWasASlaveMeanwhileLeadsNewChanges)
+{
+    setAlive({"a"});
+    m_application->setApplicationMode(eApplicationMode::kEditing);
+    modeAfter(2);
+    m_application->setCommunicationModel(QvSim::eCommunicationModel::kSlave);
+    modeAfter(1); // misses its own report
+    m_application->setCommunicationModel(QvSim::eCommunicationModel::kMaster);
+    EXPECT_EQ(modeAfter(10), eApplicationMode::kSimulating);
+    m_application->setApplicationMode(eApplicationMode::kPlayback);
+    EXPECT_EQ(modeAfter(10), eApplicationMode::kPlayback);
+}

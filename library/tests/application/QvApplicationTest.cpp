@@ -466,6 +466,56 @@ TEST_F(ApplicationTest, HooksMayThrowAndChangeTheApplication)
     EXPECT_EQ(content->getOwner(), m_application->getApplicationObject()->getObjectProxy());
 }
 
+TEST_F(ApplicationTest, WhatIsAddedMayLeaveFromItsFirstHook)
+{
+    struct ShyModule : QvSim::ISimulatorModule
+    {
+        explicit ShyModule(QvSim::QvSimulatorModule* proxy)
+            : ISimulatorModule(proxy, 0)
+        {
+        }
+
+        void onAddToApplication(QvApplication* application) override
+        {
+            application->getApplicationObject()->getObjectProxy()->remove(getProxy());
+        }
+
+        void onExtensionAdded(QvExtension*) override { ++calls; }
+
+        void onUpdate(eApplicationMode) override { ++calls; }
+
+        int calls = 0;
+    };
+
+    struct ShyExtension : QvSim::IExtension, QvSim::IApplicationExtension
+    {
+        explicit ShyExtension(QvExtension* proxy)
+            : IExtension(proxy, 0)
+        {
+        }
+
+        void onAddToApplication(QvApplication* application) override { application->remove(getProxy()); }
+
+        void onPreUpdate() override { ++calls; }
+
+        int calls = 0;
+    };
+
+    Qv::QvSmartPtr<QvSim::QvSimulatorModule> const module(new QvSim::QvSimulatorModule(100, 100, 100));
+    auto const& shyModule = *new ShyModule(module.get());
+    Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+    auto const& shyExtension = *new ShyExtension(extension.get());
+    m_application->insertModule(QvSmartInterface<QvSim::ISimulatorModule>(module));
+    m_application->add(extension.get());
+    m_application->update();
+    EXPECT_EQ(m_application->getModuleCount(), 0u);
+    EXPECT_EQ(m_application->getExtensionCount(), 0u);
+    EXPECT_EQ(shyModule.calls, 0);
+    EXPECT_EQ(shyExtension.calls, 0);
+    EXPECT_EQ(module->getFieldsContainer()->getManageCount(), 0);
+    EXPECT_EQ(extension->getFieldsContainer()->getManageCount(), 0);
+}
+
 TEST_F(ApplicationTest, OtherThreadsSendRequestsUntilAfterItsEnd)
 {
     constexpr int kRequests = 200;

@@ -338,7 +338,7 @@ TEST_F(QvProfilerTest, ThreadsRecordWhileFramesAndSettingsChange)
                 QvScopedProfilingSection const b(inner);
                 a.addValue("Count", 1);
                 if (runs % 32 == 0) {
-                    Qv::QvThreadMicroSleep(1); // or they finish more than the collector below can take
+                    Qv::QvThreadMicroSleep(100); // or they finish more than the collector below can take
                 }
             }
         });
