@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <unordered_map>
 #include <utility>
@@ -177,18 +178,28 @@ private:
         Qv::QvSmartPtr<QvExtension> extension;
     };
 
+    enum class Stay
+    {
+        /// Has left, and returns to its place.
+        kFormer,
+        /// The listeners have not heard of it yet.
+        kNew,
+        kChild,
+        /// The hooks are hearing of the removal.
+        kLeaving
+    };
+
     /// The place of a child, or of a former one, which gets it back when it returns.
     struct Place
     {
         std::uint64_t ordinal;
-        bool isChild;
-        /// From the first hook that hears of the removal to the last one.
-        bool isLeaving;
+        Stay stay;
         /// The former child. A dead one has no place: its address may belong to another extension by now.
         Qv::QvWeakPtr<QvExtension> former;
     };
 
-    class Followers;
+    /// The calls of all listeners for one child that came or went.
+    struct Round;
 
     /// By ordinal. No vector: an object that is destroyed removes its children from the first to the last.
     using Children = std::deque<Child>;
@@ -199,10 +210,9 @@ private:
     void leavePlace(QvExtension* extension);
     void removeAllChildren() noexcept;
     void nameNewChild(QvExtension* extension);
-    template <class Notify>
-    void notifyListeners(Notify notify);
+    void notifyListeners(QvExtension const* child, std::function<void(Listener&)> notify);
+    void finish(Round& round);
     bool isRegistered(Listener const* listener) const;
-    void forgetListener(Listener const* listener, bool recursive);
     Qv::QvSmartPtr<QvObject> makeSibling(char const* errorFormat) const;
     void removeOutdatedChildren(std::unordered_map<std::string, QvExtension*> const& counterparts);
 
@@ -216,6 +226,8 @@ private:
     Qv::QvString<512> m_definitionFileName;
     QvContentReference m_definition;
     std::vector<Listener*> m_listeners;
+    /// Those that are running, each started by a listener of the one before.
+    std::vector<Round*> m_rounds;
     mutable QvPlatform::Mutex m_listenerLock;
 };
 

@@ -15,7 +15,6 @@
 #include "training/QvQHLInterface.h"
 
 #include <algorithm>
-#include <iterator>
 #include <mutex>
 
 namespace QvSim {
@@ -101,7 +100,7 @@ IObject* QvObject::getIObject() const
 QvObject::Children::const_iterator QvObject::findChild(QvExtension const* extension) const
 {
     auto const place = m_places.find(extension);
-    if (place == m_places.end() || !place->second.isChild) {
+    if (place == m_places.end() || place->second.stay == Stay::kFormer) {
         return m_children.end();
     }
     return std::lower_bound(m_children.begin(), m_children.end(), place->second.ordinal,
@@ -116,8 +115,7 @@ std::uint64_t QvObject::takePlace(QvExtension const* extension)
     if (isNew || !place.former.valid()) {
         place.ordinal = m_nextOrdinal++;
     }
-    place.isChild = true;
-    place.isLeaving = false;
+    place.stay = Stay::kNew;
     place.former = nullptr;
     return place.ordinal;
 }
@@ -125,52 +123,17 @@ std::uint64_t QvObject::takePlace(QvExtension const* extension)
 void QvObject::leavePlace(QvExtension* extension)
 {
     Place& place = m_places.at(extension);
-    place.isChild = false;
+    place.stay = Stay::kFormer;
     place.former = extension;
     // Places of extensions that died since go whenever the list has doubled.
     if (m_places.size() > m_placesBeforeCleanUp) {
-        std::erase_if(
-            m_places, [](auto const& entry) { return !entry.second.isChild && !entry.second.former.valid(); });
+        std::erase_if(m_places,
+            [](auto const& entry) { return entry.second.stay == Stay::kFormer && !entry.second.former.valid(); });
         m_placesBeforeCleanUp = std::max<std::size_t>(16, 2 * m_places.size());
     }
 }
 
 // Adding and removing
-
-/// The recursive listeners that follow a child which goes. They leave it with its removal, also those that are not told
-/// of it because they unregistered meanwhile or because another one threw. By address: they may be gone by then.
-class QvObject::Followers
-{
-public:
-    Followers(QvObject const& object, QvObject* child)
-        : m_child(child)
-    {
-        if (child) {
-            std::copy_if(object.m_listeners.begin(), object.m_listeners.end(), std::back_inserter(m_listeners),
-                [](Listener const* listener) { return listener->recursive; });
-        }
-    }
-
-    Followers(Followers const&) = delete;
-
-    ~Followers()
-    {
-        for (Listener const* const listener : m_listeners) {
-            m_child->forgetListener(listener, true);
-        }
-    }
-
-    void leave(Listener const* listener) const
-    {
-        if (std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end()) {
-            m_child->forgetListener(listener, true);
-        }
-    }
-
-private:
-    QvObject* m_child;
-    std::vector<Listener const*> m_listeners;
-};
 
 bool QvObject::_isBusy() const
 {
@@ -181,6 +144,12 @@ bool QvObject::_isBusy() const
 
 bool QvObject::_isCompatible(QvExtension* extension)
 {
+    // Nothing can lie inside itself.
+    for (QvExtension const* above = this; above; above = above->getOwner()) {
+        if (above == extension) {
+            return false;
+        }
+    }
     if (!hasImplementation() || !extension->hasImplementation()) {
         return true;
     }
@@ -282,14 +251,17 @@ void QvObject::_addExtensionToList(QvExtension* extension)
         callPlugin(
             kFault, [&] { getIObject()->onExtensionAdded(extension); }, *this, *extension);
     }
-    notifyListeners([&](Listener& listener) {
-        // Those who were told of the removal must not be told of the addition afterwards.
-        if (extension->getOwner() != this) {
-            return;
-        }
+    // The implementation may have sent the child away, or have brought it back since, which the listeners know then.
+    Place& place = m_places.at(extension);
+    if (place.stay != Stay::kNew) {
+        return;
+    }
+    place.stay = Stay::kChild;
+    notifyListeners(extension, [&](Listener& listener) {
         bool const recursive = listener.recursive;
         listener.onExtensionAdded(this, extension);
-        if (QvObject* const object = recursive ? extension->toObject() : nullptr; object && isRegistered(&listener)) {
+        if (QvObject* const object = recursive ? extension->toObject() : nullptr;
+            object && extension->getOwner() == this && isRegistered(&listener)) {
             object->registerListener(&listener);
         }
     });
@@ -324,10 +296,10 @@ void QvObject::_removeExtension(QvExtension* extension)
     Qv::QvSmartPtr<QvExtension> const held(extension);
     auto const place = m_places.find(extension);
     // A hook may ask for the very removal that calls it.
-    if (place == m_places.end() || !place->second.isChild || place->second.isLeaving) {
+    if (place == m_places.end() || place->second.stay == Stay::kFormer || place->second.stay == Stay::kLeaving) {
         return;
     }
-    place->second.isLeaving = true;
+    place->second.stay = Stay::kLeaving;
     if (hasImplementation()) {
         static constexpr PluginFault kFault{Qv::LogDebug,
             "QvObject: fatal error in '%s' onExtensionRemoved while removing '%s'. [%s]\n",
@@ -342,14 +314,18 @@ void QvObject::_removeExtension(QvExtension* extension)
         m_children.erase(findChild(extension));
         leavePlace(extension);
     }
-    {
-        Followers const followers(*this, extension->toObject());
-        notifyListeners([&](Listener& listener) {
-            listener.onExtensionRemoved(this, extension);
-            followers.leave(&listener);
-        });
+    if (QvObject* const object = extension->toObject()) {
+        // Before anybody is told: listeners may end meanwhile, and must not stay with an object that lives on.
+        std::lock_guard const lock(m_listenerLock);
+        for (Listener* const listener : m_listeners) {
+            if (listener->recursive) {
+                object->unregisterListener(listener);
+            }
+        }
     }
-    if (getFieldsContainer()->getApplicationContext().isInApplication()) {
+    notifyListeners(extension, [&](Listener& listener) { listener.onExtensionRemoved(this, extension); });
+    // A listener may have given it a new owner, here or elsewhere.
+    if (!extension->getOwner() && getFieldsContainer()->getApplicationContext().isInApplication()) {
         auto const detach = [](QvExtension* removed) {
             removed->getFieldsContainer()->_setApplicationContext(ApplicationContext());
         };
@@ -368,15 +344,49 @@ bool QvObject::isRegistered(Listener const* listener) const
     return std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end();
 }
 
-/// Listeners may register and unregister others, or themselves, meanwhile: those that have gone are skipped.
-template <class Notify>
-void QvObject::notifyListeners(Notify notify)
+struct QvObject::Round
+{
+    QvExtension const* child;
+    std::function<void(Listener&)> notify;
+    std::vector<Listener*> listeners;
+    std::size_t next = 0;
+};
+
+void QvObject::notifyListeners(QvExtension const* child, std::function<void(Listener&)> notify)
 {
     std::lock_guard const lock(m_listenerLock);
-    auto const listeners = m_listeners;
-    for (Listener* const listener : listeners) {
+    // A listener may send the child away, or bring it back: the others first hear of what came before.
+    for (std::size_t i = 0; i < m_rounds.size(); ++i) {
+        if (m_rounds[i]->child == child) {
+            finish(*m_rounds[i]);
+        }
+    }
+
+    struct RunningRound
+    {
+        explicit RunningRound(std::vector<Round*>& running, Round& round)
+            : rounds(running)
+        {
+            rounds.push_back(&round);
+        }
+
+        ~RunningRound() { rounds.pop_back(); }
+
+        std::vector<Round*>& rounds;
+    };
+
+    Round round{child, std::move(notify), m_listeners};
+    RunningRound const running(m_rounds, round);
+    finish(round);
+}
+
+/// Listeners may register and unregister others, or themselves, meanwhile: those that have gone are skipped.
+void QvObject::finish(Round& round)
+{
+    while (round.next < round.listeners.size()) {
+        Listener* const listener = round.listeners[round.next++];
         if (isRegistered(listener)) {
-            notify(*listener);
+            round.notify(*listener);
         }
     }
 }
@@ -401,15 +411,10 @@ void QvObject::registerListener(Listener* listener)
 
 void QvObject::unregisterListener(Listener* listener)
 {
-    forgetListener(listener, listener->recursive);
-}
-
-void QvObject::forgetListener(Listener const* listener, bool recursive)
-{
-    if (recursive) {
+    if (listener->recursive) {
         for (std::size_t i = 0; i < getExtensionCount(); ++i) {
             if (QvObject* const object = getExtension(i)->toObject()) {
-                object->forgetListener(listener, true);
+                object->unregisterListener(listener);
             }
         }
     }

@@ -137,16 +137,18 @@ public:
     void onExtensionAdded(QvObject* object, QvExtension* extension) override
     {
         events.push_back(object->getName() + "+" + extension->getName());
-        if (onEvent) {
-            onEvent(extension);
+        // It may replace itself.
+        if (auto const callback = onEvent) {
+            callback(extension);
         }
     }
 
     void onExtensionRemoved(QvObject* object, QvExtension* extension) override
     {
         events.push_back(object->getName() + "-" + extension->getName());
-        if (onEvent) {
-            onEvent(extension);
+        // It may replace itself.
+        if (auto const callback = onEvent) {
+            callback(extension);
         }
     }
 
@@ -226,6 +228,10 @@ TEST(QvObject, RefusesWhatItCannotTake)
     ASSERT_EQ(log.messages().size(), 2u);
     EXPECT_EQ(log.messages()[0].text, "QvObject: 'child' already in 'object'\n");
     EXPECT_EQ(log.messages()[1].text, "QvObject: Can't add 'child' to 'other' because it already in 'object'\n");
+
+    other->add(object);
+    EXPECT_FALSE(object->add(object));
+    EXPECT_FALSE(object->add(other));
 }
 
 TEST(QvObject, AsksItsImplementationWhetherAChildFits)
@@ -331,7 +337,7 @@ TEST(QvObject, TellsListenersOfItsChildren)
     EXPECT_THAT(direct.events, ElementsAre("A-B"));
 }
 
-/// It may be gone, and the removed object lives on.
+/// They may be gone, while the removed object lives on.
 TEST(QvObject, LosesTheListenersThatEndWhileItIsRemoved)
 {
     auto const a = make<QvObject>("A"), b = make<QvObject>("B");
@@ -347,6 +353,27 @@ TEST(QvObject, LosesTheListenersThatEndWhileItIsRemoved)
     b->add(make("leaf"));
     EXPECT_THAT(first.events, ElementsAre("A+B", "A-B"));
     EXPECT_THAT(second.events, ElementsAre("A+B"));
+}
+
+TEST(QvObject, TellsEveryListenerOfAChildThatReturnsAtOnceInTheSameOrder)
+{
+    Listener first(true), second(true);
+    auto const data = std::make_shared<ApplicationContextData>();
+    data->m_inApplication = true;
+    auto const a = make<QvObject>("A"), b = make<QvObject>("B");
+    a->getFieldsContainer()->_setApplicationContext(ApplicationContext(data));
+    a->registerListener(&first);
+    a->registerListener(&second);
+    a->add(b);
+    first.onEvent = [&](QvExtension*) {
+        first.onEvent = nullptr;
+        a->add(b);
+    };
+    a->remove(b);
+    b->add(make("leaf"));
+    EXPECT_THAT(first.events, ElementsAre("A+B", "A-B", "A+B", "B+leaf"));
+    EXPECT_THAT(second.events, ElementsAre("A+B", "A-B", "A+B", "B+leaf"));
+    EXPECT_TRUE(b->getApplicationContext().isInApplication());
 }
 
 TEST(QvObject, RemovesItsChildrenBeforeItGoes)
