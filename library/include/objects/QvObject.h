@@ -160,8 +160,9 @@ public:
     /// Gives new ids to the object and everything below it, except inside instances.
     void _regenerateIDs();
 
-    /// The names of the children. An extension that is renamed asks its owner's collection for the name to use.
-    StringUtils::UniqueNamesCollection& _getChildNames() { return *m_childNames; }
+    /// A child that is renamed asks for the name to use: the wanted one, or one like it when a sibling has that.
+    std::string _takeName(QvExtension* child, std::string const& name);
+    void _releaseName(std::string const& name);
 
 protected:
     /// Changes of the children have to wait for the simulation thread.
@@ -219,6 +220,8 @@ private:
     Children m_children;
     mutable QvPlatform::Mutex m_childrenLock;
     std::unique_ptr<StringUtils::UniqueNamesCollection> m_childNames;
+    /// For searches only: whoever finds a child here makes sure that it still is one.
+    std::unordered_map<std::string, QvExtension*> m_childrenByName;
     std::uint64_t m_nextOrdinal = 0;
     std::unordered_map<QvExtension const*, Place> m_places;
     std::size_t m_placesBeforeCleanUp = 16;

@@ -3,7 +3,6 @@
 #include "Qv/QvConnectionBase.h"
 #include "Qv/QvPointer.h"
 #include "QvPlatform/Log.h"
-#include "QvPlatform/UniqueNamesCollection.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtensionSorter.h"
@@ -64,11 +63,10 @@ void QvInputOutputContainer::onNameChanged()
             QvSim::QvObject* const object = m_owner->getOwner();
             bool const isNew = !m_owner->hasName();
             if (object && (isNew || m_owner->getName() != wanted)) {
-                auto& siblings = object->_getChildNames();
                 if (!isNew) {
-                    siblings.remove(m_owner->getName());
+                    object->_releaseName(m_owner->getName());
                 }
-                name = siblings.add(wanted);
+                name = object->_takeName(m_owner, wanted);
             }
             m_owner->QvBase::setName(name.c_str());
         }

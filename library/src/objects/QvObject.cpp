@@ -219,14 +219,27 @@ void QvObject::_addExtension(QvExtension* extension)
     _addExtensionToList(extension);
 }
 
+std::string QvObject::_takeName(QvExtension* child, std::string const& name)
+{
+    std::string const taken = m_childNames->add(name);
+    m_childrenByName[taken] = child;
+    return taken;
+}
+
+void QvObject::_releaseName(std::string const& name)
+{
+    m_childNames->remove(name);
+    m_childrenByName.erase(name);
+}
+
 void QvObject::nameNewChild(QvExtension* extension)
 {
-    std::string const name = m_childNames->add(extension->getName());
+    std::string const name = _takeName(extension, extension->getName());
     extension->setName(name.c_str());
     // An observer of the name may have chosen another one at once.
     if (extension->getName() != name) {
-        m_childNames->remove(name);
-        extension->setName(m_childNames->add(extension->getName()).c_str());
+        _releaseName(name);
+        extension->setName(_takeName(extension, extension->getName()).c_str());
     }
 }
 
@@ -308,7 +321,7 @@ void QvObject::_removeExtension(QvExtension* extension)
             kFault, [&] { getIObject()->onExtensionRemoved(extension); }, *this, *extension);
     }
     extension->_setOwner(nullptr);
-    m_childNames->remove(extension->getName());
+    _releaseName(extension->getName());
     {
         std::lock_guard const lock(m_childrenLock);
         m_children.erase(findChild(extension));
@@ -427,6 +440,12 @@ void QvObject::unregisterListener(Listener* listener)
 QvExtension* QvObject::findExtensionByName(std::string const& name, bool recursive) const
 {
     auto const hasName = [&](QvExtension const* extension) { return extension->getName() == name; };
+    if (!recursive) {
+        auto const entry = m_childrenByName.find(name);
+        if (entry != m_childrenByName.end() && findChild(entry->second) != m_children.end() && hasName(entry->second)) {
+            return entry->second;
+        }
+    }
     for (std::size_t i = 0; i < getExtensionCount(); ++i) {
         QvExtension* const child = getExtension(i);
         if (recursive) {
