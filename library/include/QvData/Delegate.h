@@ -3,12 +3,15 @@
 #include "Qv/QvArray.h"
 #include "Qv/QvSmartPtr.h"
 #include "QvData/DelegateConnection.h"
+#include "QvData/NotificationScope.h"
 #include "QvPlatform/Mutex.h"
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <string>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -54,6 +57,8 @@ private:
 /// An ordered list of observers, called with one argument. Its owner calls it from one thread at a time; observers are
 /// added and removed from any thread, also from inside a call. An observer added during a call is first called by the
 /// next outermost one. A call allocates nothing and takes no lock unless the list has changed since the last one.
+///
+/// An observer may destroy the delegate, or the field that the call is about: then the others are not called.
 template <class Arg>
 class Delegate
 {
@@ -82,6 +87,7 @@ public:
 
 private:
     using Record = implementation::BaseDelegateCB<Arg>;
+    class Call;
 
     void remove(Record* record);
     void rebuildSnapshot() const;
@@ -97,10 +103,16 @@ private:
 template <class Arg>
 Delegate<Arg>::~Delegate()
 {
+    NotificationScope::reportEnd(this);
     m_onEmpty = nullptr;
-    // A record outlives the delegate while a call invokes it: its handle must not come back here.
+    // A record outlives the delegate while a call invokes it, also one that was removed: its handle must not come back.
     for (auto const& record : m_callbacks) {
         record->m_remove = nullptr;
+    }
+    for (auto const& entry : m_snapshot) {
+        if (auto const record = entry.lock()) {
+            record->m_remove = nullptr;
+        }
     }
     clear();
 }
@@ -185,6 +197,29 @@ void Delegate<Arg>::rebuildSnapshot() const
     m_dirty = false;
 }
 
+/// One call under way.
+template <class Arg>
+class Delegate<Arg>::Call : public NotificationScope
+{
+public:
+    Call(Delegate const& delegate, std::remove_reference_t<Arg> const& argument)
+        : NotificationScope(&delegate, std::addressof(argument))
+        , m_delegate(delegate)
+    {
+        ++m_delegate.m_callDepth;
+    }
+
+    ~Call()
+    {
+        if (ownerLives()) {
+            --m_delegate.m_callDepth;
+        }
+    }
+
+private:
+    Delegate const& m_delegate;
+};
+
 template <class Arg>
 void Delegate<Arg>::operator()(Arg argument) const
 {
@@ -192,22 +227,13 @@ void Delegate<Arg>::operator()(Arg argument) const
         rebuildSnapshot();
     }
 
-    struct DepthGuard
-    {
-        explicit DepthGuard(std::uint32_t& depth)
-            : m_depth(depth)
-        {
-            ++m_depth;
-        }
-
-        ~DepthGuard() { --m_depth; }
-
-        std::uint32_t& m_depth;
-    } const guard(m_callDepth);
-
+    Call const call(*this, argument);
     for (auto const& entry : m_snapshot) {
         if (auto const record = entry.lock()) {
             record->invoke(argument);
+        }
+        if (!call.goesOn()) {
+            return;
         }
     }
 }

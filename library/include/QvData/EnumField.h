@@ -18,8 +18,8 @@ class Field<E>
 public:
     Field(Qv::QvID const& id, E value, Container* parent)
         : m_field(new Field<Qv::QvEnum>(id, toEnum(value), parent))
-        , m_reference(m_field)
         , m_owned(true)
+        , m_reference(m_field)
     {
     }
 
@@ -97,8 +97,8 @@ private:
     static Qv::QvEnum toEnum(E value) { return Qv::QvEnum(&typeid(E), static_cast<int>(value)); }
 
     Field<Qv::QvEnum>* m_field;
-    Reference<FieldBase> m_reference;
     bool m_owned = false;
+    Reference<FieldBase> m_reference;
 };
 
 } // namespace QvData

@@ -65,6 +65,16 @@ public:
         return *this;
     }
 
+    /// Makes a string only when the text differs.
+    Field& operator=(char const* text) requires std::same_as<T, std::string>
+    {
+        if (m_value != text) {
+            m_value = text;
+            this->_notifyChanged(*this);
+        }
+        return *this;
+    }
+
     /// Keeps the enumeration of the stored value.
     Field& operator=(int value) requires std::same_as<T, Qv::QvEnum>;
 

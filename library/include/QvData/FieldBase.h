@@ -29,6 +29,7 @@ class Container;
 class FieldInternal;
 class FieldListener;
 class FieldVisitor;
+class Proxy;
 template <class Arg>
 class Delegate;
 
@@ -195,6 +196,7 @@ protected:
 
 private:
     friend class Container;
+    friend class Proxy;
     friend class VectorBase;
     friend class VectorItemBase;
 
@@ -223,6 +225,7 @@ private:
     bool hasObservers() const;
     bool hasConnectedObservers() const;
     void onLastObserverRemoved() const;
+    void notifyPathChanged() const;
     void appendPathPrefix(std::string& path, std::size_t following) const;
     void countConnectedOutput(int change) const;
     void tellListeners(void (FieldListener::*operation)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection) const;
@@ -237,6 +240,8 @@ private:
     mutable std::unique_ptr<FieldInternal> m_internal;
     mutable std::unique_ptr<Observers> m_observers;
     mutable std::unique_ptr<Observers> m_propertyObservers;
+    // Every proxy that links this field; one may stay here after its link has found another field.
+    std::vector<Proxy*> m_proxies;
     std::vector<Qv::QvConnectionBase*> m_incomingConnections;
     // Callbacks may change these two lists while they are walked: entries that go become null and are erased after the
     // outermost walk.

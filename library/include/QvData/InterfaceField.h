@@ -18,8 +18,8 @@ requires(!std::is_same_v<I, QvSim::QvExtension> && !std::is_same_v<I, Qv::QvMate
 public:
     Field(Qv::QvID const& id, Container* parent)
         : m_field(new Field<QvSim::QvExtension*>(id, parent))
-        , m_reference(m_field)
         , m_owned(true)
+        , m_reference(m_field)
     {
         m_field->setInterfaceId(I::kFieldTypeId);
     }
@@ -100,8 +100,8 @@ public:
 private:
     mutable QvSim::QvWeakInterface<I> m_cache;
     Field<QvSim::QvExtension*>* m_field;
-    Reference<FieldBase> m_reference;
     bool m_owned = false;
+    Reference<FieldBase> m_reference;
 };
 
 } // namespace QvData

@@ -63,6 +63,9 @@ private:
     void _cloneLinks(Proxy const& other);
     /// Arrays copy links, which resolve anew and lose their callbacks: to be called after each growth.
     void watchLinks();
+    /// Every field knows the proxies that link it.
+    void enterList(Link const& link);
+    void leaveList(Link const& link);
     /// A link that would close a ring of proxies keeps its address but loses its field.
     void cutRing(Link& link) const;
     void takeDataTypeOf(FieldBase const& field);

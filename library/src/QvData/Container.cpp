@@ -271,11 +271,14 @@ bool Container::_addField(FieldBase* field)
 
 Container::iterator Container::_addField(FieldBase* field, iterator position)
 {
+    if (field->m_parent == this) {
+        return std::find(m_children.begin(), m_children.end(), field);
+    }
     auto const index = position - m_children.begin();
-    if (field->m_parent && field->m_parent != this) {
+    if (field->m_parent) {
         field->m_parent->_removeField(field);
     }
-    adopt(field, position);
+    adopt(field, m_children.begin() + index);
     return m_children.begin() + index;
 }
 

@@ -6,6 +6,7 @@
 #include "QvData/Delegate.h"
 #include "QvData/FieldInternal.h"
 #include "QvData/FieldListener.h"
+#include "QvData/NotificationScope.h"
 #include "QvData/TransferValueConverter.h"
 #include "QvPlatform/Log.h"
 
@@ -60,20 +61,19 @@ void addOnce(std::vector<T*>& list, T* entry)
 } // namespace
 
 /// Keeps the lists of connections and listeners in place while their entries are called.
-class FieldBase::Walk
+class FieldBase::Walk : public NotificationScope
 {
 public:
-    explicit Walk(FieldBase const& field)
-        : m_field(field)
+    Walk(FieldBase const& field, FieldBase const& source)
+        : NotificationScope(&field, &source)
+        , m_field(field)
     {
         ++m_field.m_walks;
     }
 
-    Walk(Walk const&) = delete;
-
     ~Walk()
     {
-        if (--m_field.m_walks == 0 && m_field.m_hasGaps) {
+        if (ownerLives() && --m_field.m_walks == 0 && m_field.m_hasGaps) {
             std::erase(m_field.m_outgoingConnections, nullptr);
             std::erase(m_field.m_listeners, nullptr);
             m_field.m_hasGaps = false;
@@ -85,7 +85,7 @@ public:
     void forEach(std::vector<T*> const& list, Call call) const
     {
         std::size_t const count = list.size();
-        for (std::size_t i = 0; i < count; ++i) {
+        for (std::size_t i = 0; i < count && goesOn(); ++i) {
             if (T* const entry = list[i]) {
                 call(*entry);
             }
@@ -123,6 +123,7 @@ FieldBase::FieldBase(FieldBase const& other)
 
 FieldBase::~FieldBase()
 {
+    NotificationScope::reportEnd(this);
     FieldBase::_clearObservers();
     m_refCheck = nullptr;
     // The connections take themselves off the lists, so that each count is lowered once.
@@ -245,8 +246,7 @@ bool FieldBase::setID(Qv::QvID const& id)
     }
     if (!(m_id == id)) {
         m_id = id;
-        _notifyPropertyChangedToParents(*this);
-        _notifyPropertyChangedToChildren(*this);
+        notifyPathChanged();
     }
     return true;
 }
@@ -271,9 +271,17 @@ bool FieldBase::setParent(Container* parent)
         _setParentHasObservers(false);
         _setParentHasConnections(false);
     }
-    _notifyPropertyChangedToParents(*this);
-    _notifyPropertyChangedToChildren(*this);
+    notifyPathChanged();
     return true;
+}
+
+void FieldBase::notifyPathChanged() const
+{
+    NotificationScope const scope(this, this);
+    _notifyPropertyChangedToParents(*this);
+    if (scope.goesOn()) {
+        _notifyPropertyChangedToChildren(*this);
+    }
 }
 
 bool FieldBase::_isSelfOrBelow(FieldBase const& field) const
@@ -375,12 +383,19 @@ void FieldBase::_clearObservers()
 void FieldBase::_notifyChanged(FieldBase const& source) const
 {
     if (!m_outgoingConnections.empty()) {
-        Walk const walk(*this);
+        Walk const walk(*this, source);
         walk.forEach(m_outgoingConnections, [&](auto& connection) { connection.transferValue(&source); });
+        if (!walk.goesOn()) {
+            return;
+        }
     }
     if (hasAny(kApplicationModeIsEditing | kOwnerIsActive | kAlwaysCallObservers)) {
         if (hasAny(kParentHasObservers | kParentHasConnections)) {
+            NotificationScope const scope(this, &source);
             m_parent->_notifyChanged(source);
+            if (!scope.goesOn()) {
+                return;
+            }
         }
         if (m_observers) {
             (*m_observers)(source);
@@ -404,7 +419,11 @@ bool FieldBase::hasWatchers() const
 void FieldBase::_notifyPropertyChangedToParents(FieldBase const& source) const
 {
     if (m_propertyObservers) {
+        NotificationScope const scope(this, &source);
         (*m_propertyObservers)(source);
+        if (!scope.goesOn()) {
+            return;
+        }
     }
     if (m_parent) {
         m_parent->_notifyPropertyChangedToParents(source);
@@ -413,11 +432,17 @@ void FieldBase::_notifyPropertyChangedToParents(FieldBase const& source) const
 
 void FieldBase::_notifyPropertyChangedToChildren(FieldBase const& source) const
 {
-    for (FieldBase const* const child : getChildren()) {
-        if (child->m_propertyObservers) {
-            (*child->m_propertyObservers)(source);
+    NotificationScope const scope(this, &source);
+    // Observers may add and remove children.
+    for (std::size_t i = 0; scope.goesOn() && i < getChildren().size(); ++i) {
+        FieldBase const& child = *getChildren()[i];
+        NotificationScope const childScope(&child, &source);
+        if (child.m_propertyObservers) {
+            (*child.m_propertyObservers)(source);
         }
-        child->_notifyPropertyChangedToChildren(source);
+        if (childScope.goesOn()) {
+            child._notifyPropertyChangedToChildren(source);
+        }
     }
 }
 
@@ -454,7 +479,7 @@ void FieldBase::countConnectedOutput(int change) const
 void FieldBase::tellListeners(
     void (FieldListener::*operation)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection) const
 {
-    Walk const walk(*this);
+    Walk const walk(*this, *this);
     walk.forEach(m_listeners, [&](FieldListener& listener) { (listener.*operation)(connection); });
 }
 

@@ -58,7 +58,10 @@ Proxy::Proxy(Proxy const& other)
     *this = other;
 }
 
-Proxy::~Proxy() = default;
+Proxy::~Proxy()
+{
+    _clearLinks();
+}
 
 Proxy& Proxy::operator=(Proxy const& other)
 {
@@ -163,7 +166,8 @@ bool Proxy::_validateType(FieldBase const* field) const
 {
     bool const converts = m_proxyDataType == Types::kUnknownType || field->canConvertTo(*this) ||
                           (m_proxyDataType == Types::kContainerType && dynamic_cast<FieldArrayBase const*>(field));
-    auto const* const proxy = dynamic_cast<Proxy const*>(field);
+    // A ring needs a proxy that links this one already.
+    auto const* const proxy = m_proxies.empty() ? nullptr : dynamic_cast<Proxy const*>(field);
     return converts && !(proxy && proxy->reaches(*this));
 }
 
@@ -198,6 +202,24 @@ void Proxy::watchLinks()
     for (Link& link : m_links) {
         cutRing(link);
         link.setOnChanged([this](Link* changed) { _onLinkChanged(changed); });
+        enterList(link);
+    }
+}
+
+void Proxy::enterList(Link const& link)
+{
+    if (FieldBase* const field = link.getField()) {
+        auto& proxies = field->m_proxies;
+        if (std::find(proxies.begin(), proxies.end(), this) == proxies.end()) {
+            proxies.push_back(this);
+        }
+    }
+}
+
+void Proxy::leaveList(Link const& link)
+{
+    if (FieldBase* const field = link.getField()) {
+        std::erase(field->m_proxies, this);
     }
 }
 
@@ -238,6 +260,7 @@ bool Proxy::addLink(QvSim::QvContentReference const& reference, std::string cons
 void Proxy::_onLinkChanged(Link* link)
 {
     cutRing(*link);
+    enterList(*link);
     if (FieldBase const* const field = link->getField()) {
         takeDataTypeOf(*field);
     }
@@ -253,7 +276,10 @@ bool Proxy::_removeLink(std::function<bool(Link const&)> const& matches)
     if (link < m_links.begin() + m_nextLink) {
         --m_nextLink;
     }
+    leaveList(*link);
     m_links.erase(link);
+    // Another link may lead to the same field.
+    watchLinks();
     _notifyPropertyChangedToParents(*this);
     return true;
 }
@@ -288,6 +314,9 @@ void Proxy::removeAllLinks()
 void Proxy::_clearLinks()
 {
     m_nextLink = 0;
+    for (Link const& link : m_links) {
+        leaveList(link);
+    }
     m_links.clear();
 }
 

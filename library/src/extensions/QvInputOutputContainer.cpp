@@ -2,6 +2,7 @@
 
 #include "Qv/QvConnectionBase.h"
 #include "Qv/QvPointer.h"
+#include "QvData/NotificationScope.h"
 #include "QvPlatform/Log.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/ImplementationAs.h"
@@ -81,8 +82,9 @@ void QvInputOutputContainer::onNameChanged()
 
 void QvInputOutputContainer::_notifyChanged(FieldBase const& source) const
 {
+    QvData::NotificationScope const scope(this, &source);
     Container::_notifyChanged(source);
-    if (_isExtensionAccumulatingNotifications()) {
+    if (scope.goesOn() && _isExtensionAccumulatingNotifications()) {
         addPending(m_pendingActivation, source);
     }
 }

@@ -158,4 +158,23 @@ TEST(DelegateConnectionTest, OutlivesItsDelegate)
     EXPECT_EQ(emptied, 0);
 }
 
+/// Its handle must not lead back to the delegate, even when it left the list before.
+TEST(DelegateConnectionTest, AnObserverMayDestroyItsDelegate)
+{
+    for (bool const removedBefore : {false, true}) {
+        auto delegate = std::make_unique<Delegate>();
+        DelegateConnection self;
+        self = delegate->add(Observer([&](std::string const&) {
+            if (removedBefore) {
+                self.destroy();
+            }
+            delegate = nullptr;
+            self.destroy();
+        }));
+        delegate->add(Observer([](std::string const&) { FAIL() << "the delegate is gone"; }));
+        (*delegate)("");
+        EXPECT_FALSE(self.isRegistered());
+    }
+}
+
 } // namespace

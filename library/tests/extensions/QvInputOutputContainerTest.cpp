@@ -196,4 +196,15 @@ TEST_F(QvInputOutputContainer, CountsObservedOutputs)
     EXPECT_EQ(log.messages()[0].text, "Output observers are negative for Motor");
 }
 
+TEST_F(QvInputOutputContainer, DoesNotRememberAFieldThatItsObserversRemoved)
+{
+    QvData::Container& inputs = m_fields.getInputs();
+    auto* const gear = static_cast<QvData::Field<int>*>(inputs.addField("gear", QvData::Types::kIntegerType));
+    m_fields._setExtensionIsAccumulatingNotifications(true);
+    inputs.addObserver([&](QvData::FieldBase const& field) { inputs.removeField(field.getID()); });
+    *gear = 3;
+    EXPECT_EQ(inputs.size(), 1u);
+    m_fields._activate();
+}
+
 } // namespace

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <utility>
+
+namespace QvData {
+
+/// Tells code that calls observers whether one of them destroyed an object that the code goes on to use. It lives on
+/// the stack of that code; the destructors of fields and delegates report to the scopes of their own thread.
+class NotificationScope
+{
+public:
+    /// The owner calls the observers, the subject is what they hear of.
+    NotificationScope(void const* owner, void const* subject) noexcept
+        : m_owner(owner)
+        , m_subject(subject)
+        , m_outer(std::exchange(s_innermost, this))
+    {
+    }
+
+    NotificationScope(NotificationScope const&) = delete;
+    NotificationScope& operator=(NotificationScope const&) = delete;
+
+    ~NotificationScope() { s_innermost = m_outer; }
+
+    bool ownerLives() const { return m_owner != nullptr; }
+
+    /// There is something left to tell, and somebody to tell it.
+    bool goesOn() const { return m_owner && m_subject; }
+
+    static void reportEnd(void const* object) noexcept
+    {
+        for (NotificationScope* scope = s_innermost; scope; scope = scope->m_outer) {
+            scope->forget(object);
+        }
+    }
+
+private:
+    void forget(void const* object) noexcept
+    {
+        if (m_owner == object) {
+            m_owner = nullptr;
+        }
+        if (m_subject == object) {
+            m_subject = nullptr;
+        }
+    }
+
+    // Every notification reads it. This model needs no call to find it, and eight of the bytes that the loader keeps
+    // for libraries that are loaded late.
+    [[gnu::tls_model("initial-exec")]] static constinit thread_local NotificationScope* s_innermost;
+
+    void const* m_owner;
+    void const* m_subject;
+    NotificationScope* const m_outer;
+};
+
+} // namespace QvData

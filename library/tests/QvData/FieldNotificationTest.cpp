@@ -1,0 +1,181 @@
+#include "QvData/Container.h"
+#include "QvData/Field.h"
+#include "QvData/Reference.h"
+#include "RecordingConnection.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <functional>
+#include <memory>
+#include <new>
+#include <string>
+#include <utility>
+
+/// What a change may meet on its way to those who watch a field, and what it costs.
+
+using QvData::Container;
+using QvData::Field;
+using QvData::FieldBase;
+
+namespace {
+
+std::size_t sAllocations = 0;
+
+/// top / group / speed, told in this order: the speed's connection, top's observer, the group's, the speed's own two.
+class FieldNotificationTest : public ::testing::Test
+{
+protected:
+    using Observer = std::function<void(FieldBase const&)>;
+
+    FieldNotificationTest()
+    {
+        m_speed->_setDeletable(true);
+        new RecordingConnection(*m_speed, m_sink, note("connection"));
+        m_top.addObserver(note("top"));
+        m_group->_setDeletable(true);
+        m_group->addObserver(note("group"));
+        m_speed->addObserver(note("first"));
+        m_speed->addObserver(note("second"));
+    }
+
+    /// Notes the call, which reads the field, then does what the test asks of that place.
+    Observer note(std::string const& place)
+    {
+        return [this, place](FieldBase const& source) {
+            m_calls += place + "(" + source.getID().str() + ") ";
+            if (place == m_place) {
+                m_place.clear();
+                m_action();
+            }
+        };
+    }
+
+    std::string m_calls;
+    std::string m_place;
+    std::function<void()> m_action;
+    Field<int> m_sink{"sink", nullptr};
+    Container m_top{"top", nullptr};
+    Container* m_group = new Container("group", &m_top);
+    Field<int>* m_speed = new Field<int>("speed", m_group);
+};
+
+TEST_F(FieldNotificationTest, NobodyHearsOfAFieldThatDiedOnTheWay)
+{
+    struct Case
+    {
+        char const* place;
+        char const* calls;
+    };
+
+    // The containers report their own change when the field leaves them.
+    for (Case const& expected : {
+             Case{"connection", "connection(speed) top(group) group(group) "},
+             Case{"top", "connection(speed) top(speed) top(group) group(group) "},
+             Case{"group", "connection(speed) top(speed) group(speed) top(group) group(group) "},
+             Case{"first", "connection(speed) top(speed) group(speed) first(speed) top(group) group(group) "},
+         }) {
+        SCOPED_TRACE(expected.place);
+        m_place = expected.place;
+        m_action = [this] { m_group->removeField("speed"); };
+        *m_speed = 1;
+        EXPECT_EQ(m_calls, expected.calls);
+
+        m_speed = new Field<int>("speed", m_group);
+        m_speed->_setDeletable(true);
+        new RecordingConnection(*m_speed, m_sink, note("connection"));
+        m_speed->addObserver(note("first"));
+        m_speed->addObserver(note("second"));
+        m_calls.clear();
+    }
+}
+
+TEST_F(FieldNotificationTest, AContainerMayDieWithTheFieldThatChanged)
+{
+    for (char const* place : {"connection", "top", "group", "first"}) {
+        SCOPED_TRACE(place);
+        Container top("top", nullptr);
+        auto* const group = new Container("group", &top);
+        group->_setDeletable(true);
+        auto* const speed = new Field<int>("speed", group);
+        speed->_setDeletable(true);
+        m_place = place;
+        m_action = [&] { top.clear(); };
+        new RecordingConnection(*speed, m_sink, note("connection"));
+        top.addObserver(note("top"));
+        group->addObserver(note("group"));
+        speed->addObserver(note("first"));
+        speed->addObserver([](FieldBase const&) { FAIL() << "the field is gone"; });
+        *speed = 1;
+        EXPECT_TRUE(top.empty());
+    }
+}
+
+TEST_F(FieldNotificationTest, AnObserverMayRemoveAllObservers)
+{
+    m_place = "first";
+    m_action = [this] { m_top._clearObservers(); };
+    *m_speed = 1;
+    EXPECT_EQ(m_calls, "connection(speed) top(speed) group(speed) first(speed) ");
+    *m_speed = 2;
+    EXPECT_EQ(m_calls, "connection(speed) top(speed) group(speed) first(speed) connection(speed) ");
+}
+
+TEST_F(FieldNotificationTest, APropertyObserverMayRemoveTheFieldThatItHearsOf)
+{
+    m_group->addPropertyObserver([this](FieldBase const& source) {
+        m_calls += source.getID().str();
+        m_group->removeField(source.getID());
+    });
+    m_top.addPropertyObserver([](FieldBase const&) { FAIL() << "the field is gone"; });
+    m_speed->setID("renamed");
+    EXPECT_EQ(m_calls, "renamedtop(group) group(group) ");
+    EXPECT_TRUE(m_group->empty());
+}
+
+TEST_F(FieldNotificationTest, ChangingAValueAllocatesNothing)
+{
+    Field<int> unwatched("unwatched", nullptr);
+    Field<std::string> text("text", std::string(100, 'a'), nullptr);
+    std::string const other(100, 'b');
+
+    int heard = 0;
+    Container parent("parent", nullptr);
+    Field<int> watched("watched", &parent);
+    RecordingConnection const connection(watched, m_sink, [&](FieldBase const&) { ++heard; });
+    parent.addObserver([&](FieldBase const&) { ++heard; });
+    watched.addObserver([&](int) { ++heard; });
+    watched = 1;
+
+    std::size_t const before = sAllocations;
+    unwatched = 2;
+    text = other;
+    text = other.c_str();
+    watched = 2;
+    EXPECT_EQ(sAllocations, before);
+    EXPECT_EQ(heard, 6);
+}
+
+} // namespace
+
+// The compiler inlines one of the pair and wonders about the other.
+#pragma GCC diagnostic ignored "-Wmismatched-new-delete"
+
+void* operator new(std::size_t size)
+{
+    ++sAllocations;
+    if (void* const memory = std::malloc(size)) {
+        return memory;
+    }
+    throw std::bad_alloc();
+}
+
+void operator delete(void* memory) noexcept
+{
+    std::free(memory);
+}
+
+void operator delete(void* memory, std::size_t) noexcept
+{
+    std::free(memory);
+}
