@@ -1,13 +1,8 @@
-#include "Qv/QvConnection.h"
-#include "QvData/Field.h"
 #include "QvPlatform/Log.h"
 #include "application/QvApplication.h"
 #include "application/QvSimulatorModule.h"
 
 #include <benchmark/benchmark.h>
-
-#include <memory>
-#include <vector>
 
 namespace {
 
@@ -66,28 +61,5 @@ BENCHMARK(startAndEnd)
     ->Args({500, 0})
     ->Args({1000, 0})
     ->Unit(benchmark::kMillisecond);
-
-/// A value that passes through a chain of connected extensions.
-void connectionChain(benchmark::State& state)
-{
-    std::vector<Qv::QvSmartPtr<QvSim::QvExtension>> extensions;
-    std::vector<std::unique_ptr<QvData::Field<double>>> fields;
-    std::vector<std::unique_ptr<Qv::QvConnection>> connections;
-    for (int i = 0; i <= state.range(0); ++i) {
-        extensions.emplace_back(new QvSim::QvExtension);
-        fields.push_back(std::make_unique<QvData::Field<double>>("value", 0.0, extensions.back()->getInputContainer()));
-        if (i > 0) {
-            connections.push_back(std::make_unique<Qv::QvConnection>(fields[i - 1].get(), fields[i].get(), false));
-        }
-    }
-    double value = 0;
-    for (auto _ : state) {
-        *fields.front() = ++value;
-    }
-    state.SetItemsProcessed(state.iterations() * state.range(0));
-    connections.clear();
-}
-
-BENCHMARK(connectionChain)->Arg(10);
 
 } // namespace

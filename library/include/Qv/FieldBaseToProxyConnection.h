@@ -17,6 +17,11 @@ public:
     QvData::FieldBase* getSource() const override;
     QvData::FieldBase* getSink() const override;
     void _onProxyChange() override;
+
+private:
+    friend class QvConnectionFactory;
+
+    FieldBaseToProxyConnection(QvData::FieldBase* source, QvData::Proxy* sink, bool feedback, Resting);
 };
 
 } // namespace Qv

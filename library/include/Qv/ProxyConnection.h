@@ -36,9 +36,17 @@ public:
     virtual void _onProxyChange() = 0;
 
 protected:
+    friend class QvConnectionFactory;
+
+    /// Asks for a connection that rests until start().
+    struct Resting
+    {
+    };
+
     ProxyConnection(QvData::Proxy* proxy, QvData::FieldBase* field, bool feedback);
 
-    /// Ends the constructor of a derived class: joins the sorter and binds the links.
+    /// Ends the construction: joins the sorter and binds the links. The observers of the values that this moves may
+    /// delete this connection.
     void start();
 
     /// The work of _onProxyChange. The link's end of an inner connection is its sink or its source.

@@ -26,7 +26,9 @@ public:
     static bool areFieldsCompatible(QvData::FieldBase* source, QvData::FieldBase* sink);
 
 private:
-    void release();
+    friend class QvConnectionFactory;
+
+    /// Moves the first value. What its observers do may delete this connection.
     void init(QvData::FieldBase* source, QvData::FieldBase* sink);
     static std::unique_ptr<QvConnectionFunctor> createFunctor(QvData::FieldBase* source, QvData::FieldBase* sink);
 

@@ -17,6 +17,9 @@ public:
     /// A valid connection, registered with the extension sorter, that the caller owns; null when the fields cannot be
     /// connected. The sink has taken the source's value.
     static QvConnectionBase* _create(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback);
+
+private:
+    static QvConnectionBase* build(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback);
 };
 
 } // namespace Qv

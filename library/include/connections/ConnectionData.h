@@ -91,9 +91,21 @@ private:
         QvData::DelegateConnection extensionObserver;
     };
 
+    /// A round of _onUpdateConnection. A new connection moves a value at once, whose observers may change or delete the
+    /// record.
+    struct Update
+    {
+        bool isDeleted = false;
+        bool isOutdated = false;
+    };
+
+    /// False when the record was deleted.
+    bool update();
+    void updateOnce(Update const& update);
+    void destroyConnection();
     bool _validateConnection();
     bool _extensionsValid() const;
-    void connectEnds(QvData::FieldBase* source, QvData::FieldBase* sink);
+    void connectEnds(QvData::FieldBase* source, QvData::FieldBase* sink, Update const& update);
     void followOwner();
     void _setError();
     void _onErrorChanged(int id);
@@ -116,6 +128,8 @@ private:
     mutable End m_sink;
     Qv::QvWeakPtr<QvSim::QvExtension> m_trackedOwner;
     bool m_disabledButValid = false;
+    /// Set while one runs.
+    Update* m_update = nullptr;
     QvData::DelegateConnection m_dataObserver;
     QvData::DelegateConnection m_propertyObserver;
     QvData::DelegateConnection m_errorObserver;

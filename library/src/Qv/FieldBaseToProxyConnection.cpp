@@ -6,12 +6,18 @@
 namespace Qv {
 
 FieldBaseToProxyConnection::FieldBaseToProxyConnection(QvData::FieldBase* source, QvData::Proxy* sink, bool feedback)
+    : FieldBaseToProxyConnection(source, sink, feedback, Resting())
+{
+    start();
+}
+
+FieldBaseToProxyConnection::FieldBaseToProxyConnection(
+    QvData::FieldBase* source, QvData::Proxy* sink, bool feedback, Resting)
     : ProxyConnection(sink, source, feedback)
 {
     QvAssertImplementation("library/src/Qv/FieldBaseToProxyConnection", __LINE__,
         source && source->getType() != QvData::Types::kProxyType,
         "FieldBaseToProxyConnection: the source cannot be a proxy.\n", 999);
-    start();
 }
 
 FieldBaseToProxyConnection::~FieldBaseToProxyConnection()

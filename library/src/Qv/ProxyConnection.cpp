@@ -41,13 +41,7 @@ void ProxyConnection::start()
         return;
     }
     _addToSorter();
-    try {
-        _onProxyChange();
-    } catch (...) {
-        // No derived destructor follows the constructor that this leaves.
-        _removeFromSorter();
-        throw;
-    }
+    _onProxyChange();
 }
 
 char const* ProxyConnection::getClassName() const

@@ -5,9 +5,15 @@
 namespace Qv {
 
 ProxyToFieldBaseConnection::ProxyToFieldBaseConnection(QvData::Proxy* source, QvData::FieldBase* sink, bool feedback)
-    : ProxyConnection(source, sink, feedback)
+    : ProxyToFieldBaseConnection(source, sink, feedback, Resting())
 {
     start();
+}
+
+ProxyToFieldBaseConnection::ProxyToFieldBaseConnection(
+    QvData::Proxy* source, QvData::FieldBase* sink, bool feedback, Resting)
+    : ProxyConnection(source, sink, feedback)
+{
 }
 
 ProxyToFieldBaseConnection::~ProxyToFieldBaseConnection()

@@ -162,10 +162,7 @@ public:
             m_counterparts.clear();
             return;
         case Types::kVectorItemType:
-            if (FieldBase* const sink =
-                    counterpartOf(*static_cast<QvData::VectorItemBase const*>(changed)->getVector())) {
-                sink->copyValue(*changed);
-            }
+            transferItem(*changed, *static_cast<QvData::VectorItemBase const*>(changed)->getVector());
             return;
         default:
             transferField(*changed);
@@ -173,37 +170,49 @@ public:
     }
 
 private:
-    /// Empty for a field that has none and was reported.
+    /// Empty for a field that has none.
     struct Counterpart
     {
         QvData::Reference<FieldBase> field;
-        bool isMissing = false;
+        bool isKnownToMiss = false;
     };
+
+    void transferItem(FieldBase const& item, VectorBase const& vector)
+    {
+        if (FieldBase* const sink = counterpartOf(vector)) {
+            sink->copyValue(item);
+        } else {
+            noteMiss(vector);
+        }
+    }
 
     void transferField(FieldBase const& changed)
     {
+        static QvID const& sizeId = *new QvID("size");
         FieldBase* const sink = counterpartOf(changed);
         if (!sink) {
-            Counterpart& entry = m_counterparts[&changed];
-            if (!entry.isMissing) {
-                entry.isMissing = true;
+            if (noteMiss(changed)) {
                 LogWarn("QvConnection: Container connection could not find a field connected to %s.%s.",
                     ownerName(changed), changed.getPath().c_str());
             }
-            return;
+        } else if (changed.getID() == sizeId) {
+            transferSize(changed, *sink);
+        } else {
+            sink->copyValue(changed);
         }
+    }
 
-        // The sink's observers may delete this functor, or the sink.
+    /// An array follows as a whole when its size changes.
+    void transferSize(FieldBase const& changed, FieldBase& sink)
+    {
+        // The sink's observers may delete this functor and the arrays.
         bool const& isDeleted = *m_deletedInTransfer;
-        QvData::Reference<FieldBase> const sinkReference(sink);
-        sink->copyValue(changed);
-        static QvID const& sizeId = *new QvID("size");
-        if (isDeleted || changed.getID() != sizeId) {
+        QvData::Reference<FieldArrayBase> const sourceArray(dynamic_cast<FieldArrayBase*>(changed.getParent()));
+        QvData::Reference<FieldArrayBase> const sinkArray(dynamic_cast<FieldArrayBase*>(sink.getParent()));
+        sink.copyValue(changed);
+        if (isDeleted) {
             return;
         }
-        auto const* const sourceArray = dynamic_cast<FieldArrayBase const*>(changed.getParent());
-        auto* const sinkArray = sinkReference ? dynamic_cast<FieldArrayBase*>(sinkReference->getParent())
-                                              : static_cast<FieldArrayBase*>(nullptr);
         if (sourceArray || sinkArray) {
             m_counterparts.clear();
         }
@@ -212,6 +221,9 @@ private:
         }
     }
 
+    /// Remembers that a field has no counterpart. True the first time.
+    bool noteMiss(FieldBase const& field) { return !std::exchange(m_counterparts[&field].isKnownToMiss, true); }
+
     /// Null when the sink has no field of that name.
     FieldBase* counterpartOf(FieldBase const& field)
     {
@@ -219,13 +231,19 @@ private:
             pairChildren(m_source, m_sink);
         }
         auto entry = m_counterparts.find(&field);
-        if (entry != m_counterparts.end() && !entry->second.isMissing && !entry->second.field) {
-            // The sink lost a field while nobody told us: its observers rest while its extension is inactive.
+        if (entry != m_counterparts.end() && !entry->second.isKnownToMiss && !isCounterpart(entry->second, field)) {
             m_counterparts.clear();
             pairChildren(m_source, m_sink);
             entry = m_counterparts.find(&field);
         }
         return entry == m_counterparts.end() ? nullptr : entry->second.field.get();
+    }
+
+    /// Nobody tells us of new names, nor of a field that the sink loses while its extension is inactive.
+    static bool isCounterpart(Counterpart const& counterpart, FieldBase const& field)
+    {
+        FieldBase const* const sink = counterpart.field.get();
+        return sink && sink->getID() == field.getID();
     }
 
     void pairChildren(Container const& source, Container& sink)
@@ -279,19 +297,15 @@ bool mayConnectRoles(Types::FieldTypeEnum source, Types::FieldTypeEnum sink)
 QvConnection::QvConnection() = default;
 
 QvConnection::QvConnection(FieldBase* source, FieldBase* sink, bool feedback)
-    : QvConnectionBase(feedback)
+    : QvConnection()
 {
+    setFeedback(feedback);
     assertNotNull(source, "QvConnection::QvConnection received a NULL source field.\n");
     assertNotNull(sink, "QvConnection::QvConnection received a NULL sink field.\n");
     init(source, sink);
 }
 
 QvConnection::~QvConnection()
-{
-    release();
-}
-
-void QvConnection::release()
 {
     delete std::exchange(m_functor, nullptr);
     _removeFromSorter();
@@ -350,13 +364,7 @@ void QvConnection::init(FieldBase* source, FieldBase* sink)
     m_sink = sink;
     m_outputToParameter = sourceRole == Types::kOutput && sinkRole == Types::kParameter;
     _addToSorter();
-    try {
-        transferValue(nullptr);
-    } catch (...) {
-        // No destructor follows the constructor that this leaves.
-        release();
-        throw;
-    }
+    transferValue(nullptr);
 }
 
 std::unique_ptr<QvConnectionFunctor> QvConnection::createFunctor(FieldBase* source, FieldBase* sink)

@@ -3,7 +3,9 @@
 #include "Qv/FieldBaseToProxyConnection.h"
 #include "Qv/ProxyToFieldBaseConnection.h"
 #include "Qv/QvConnection.h"
+#include "Qv/QvPointer.h"
 #include "QvData/Proxy.h"
+#include "QvData/Reference.h"
 #include "QvData/TransferValueConverter.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvAssert.h"
@@ -16,23 +18,44 @@ namespace {
 
 constexpr char kSourcePath[] = "library/src/Qv/QvConnectionFactory";
 
-/// Null when a proxy's links cannot convert.
-std::unique_ptr<QvConnectionBase> build(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback)
+/// Lets a new connection move its first values. What their observers do may delete it: then the answer is null.
+template <class Start>
+QvConnectionBase* startNew(QvConnectionBase* connection, Start const& start)
+{
+    QvPointer<QvConnectionBase> const alive(connection);
+    try {
+        start();
+    } catch (...) {
+        delete alive.get();
+        throw;
+    }
+    return alive.get();
+}
+
+} // namespace
+
+/// Null also when a proxy's links cannot convert.
+QvConnectionBase* QvConnectionFactory::build(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback)
 {
     using QvData::Types::kProxyType;
     if (source->getType() != kProxyType && sink->getType() != kProxyType) {
-        return std::make_unique<QvConnection>(source, sink, feedback);
+        auto* const connection = new QvConnection;
+        connection->setFeedback(feedback);
+        return startNew(connection, [&] { connection->init(source, sink); });
     }
     if (!QvData::CanConvert(*source, *sink)) {
         return nullptr;
     }
+    ProxyConnection* connection;
     if (source->getType() == kProxyType) {
-        return std::make_unique<ProxyToFieldBaseConnection>(static_cast<QvData::Proxy*>(source), sink, feedback);
+        connection = new ProxyToFieldBaseConnection(
+            static_cast<QvData::Proxy*>(source), sink, feedback, ProxyConnection::Resting());
+    } else {
+        connection = new FieldBaseToProxyConnection(
+            source, static_cast<QvData::Proxy*>(sink), feedback, ProxyConnection::Resting());
     }
-    return std::make_unique<FieldBaseToProxyConnection>(source, static_cast<QvData::Proxy*>(sink), feedback);
+    return startNew(connection, [&] { connection->start(); });
 }
-
-} // namespace
 
 QvConnectionBase* QvConnectionFactory::_create(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback)
 {
@@ -43,12 +66,16 @@ QvConnectionBase* QvConnectionFactory::_create(QvData::FieldBase* source, QvData
             999);
         return nullptr;
     }
-    auto connection = build(source, sink, feedback);
+    QvData::Reference<QvData::FieldBase> const sourceReference(source);
+    QvData::Reference<QvData::FieldBase> const sinkReference(sink);
+    std::unique_ptr<QvConnectionBase> connection(build(source, sink, feedback));
     if (connection && connection->isValid()) {
         return connection.release();
     }
-    LogDebug("QvConnectionFactory::create: failed to create connection between %s and %s.\n", source->getPath().c_str(),
-        sink->getPath().c_str());
+    if (sourceReference && sinkReference) {
+        LogDebug("QvConnectionFactory::create: failed to create connection between %s and %s.\n",
+            source->getPath().c_str(), sink->getPath().c_str());
+    }
     return nullptr;
 }
 

@@ -76,7 +76,9 @@ void ConnectionContainerExtension::onSynchronized(QvSim::IExtension const&)
 
 void ConnectionContainerExtension::_refreshConnections()
 {
-    for (std::size_t i = 0; i < m_connections.size(); ++i) {
+    // The values that this moves have observers, which may end us.
+    Qv::QvWeakPtr<QvSim::QvExtension> const self(getProxy());
+    for (std::size_t i = 0; self && i < m_connections.size(); ++i) {
         m_connections[i]._onUpdateConnection();
     }
 }

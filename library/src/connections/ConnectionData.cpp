@@ -8,6 +8,7 @@
 #include "objects/QvObject.h"
 #include "objects/QvVersioningRegistry.h"
 
+#include <memory>
 #include <utility>
 
 namespace QvContent {
@@ -91,6 +92,9 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
 
 ConnectionData::~ConnectionData()
 {
+    if (m_update) {
+        m_update->isDeleted = true;
+    }
     _removeError();
     for (End* const end : {&m_source, &m_sink}) {
         end->field.setInvalidNotifier(nullptr);
@@ -100,7 +104,7 @@ ConnectionData::~ConnectionData()
     m_dataObserver.destroy();
     m_propertyObserver.destroy();
     m_errorObserver.destroy();
-    _destroy();
+    destroyConnection();
 }
 
 // Ends
@@ -204,11 +208,9 @@ void ConnectionData::onFieldPropertyChanged(End& end)
         }
         setIfDifferent(end.path, field->getPath());
     }
-    if (hasMoved) {
-        _onUpdateConnection();
-        if (!m_connection) {
-            end.field = field;
-        }
+    QvData::Reference<FieldBase> const moved(field);
+    if (hasMoved && update() && !m_connection) {
+        end.field = moved;
     }
 }
 
@@ -253,6 +255,14 @@ bool ConnectionData::valid() const
 
 void ConnectionData::_destroy()
 {
+    if (m_update) {
+        m_update->isOutdated = true;
+    }
+    destroyConnection();
+}
+
+void ConnectionData::destroyConnection()
+{
     delete m_connection.get();
     m_disabledButValid = false;
     m_source.field = static_cast<FieldBase*>(nullptr);
@@ -284,12 +294,50 @@ bool ConnectionData::_validateConnection()
                          m_sourceField.getValue() == source->getPath() && m_sinkField.getValue() == sink->getPath() &&
                          m_feedback.getValue() == m_connection->isFeedback();
     if (!isValid) {
-        _destroy();
+        destroyConnection();
     }
     return isValid;
 }
 
 void ConnectionData::_onUpdateConnection()
+{
+    update();
+}
+
+bool ConnectionData::update()
+{
+    if (m_update) {
+        m_update->isOutdated = true;
+        return true;
+    }
+
+    struct Scope
+    {
+        explicit Scope(ConnectionData& data)
+            : record(data)
+        {
+            record.m_update = &update;
+        }
+
+        ~Scope()
+        {
+            if (!update.isDeleted) {
+                record.m_update = nullptr;
+            }
+        }
+
+        ConnectionData& record;
+        Update update;
+    } scope(*this);
+
+    do {
+        scope.update.isOutdated = false;
+        updateOnce(scope.update);
+    } while (scope.update.isOutdated && !scope.update.isDeleted);
+    return !scope.update.isDeleted;
+}
+
+void ConnectionData::updateOnce(Update const& update)
 {
     if (!_validateConnection() && getOwnerExtension() && _extensionsValid()) {
         FieldBase* const source = getSource();
@@ -301,8 +349,11 @@ void ConnectionData::_onUpdateConnection()
             watchExtension(m_sink);
         }
         if (source && sink) {
-            connectEnds(source, sink);
+            connectEnds(source, sink, update);
         }
+    }
+    if (update.isDeleted) {
+        return;
     }
     if (m_connection) {
         followOwner();
@@ -311,7 +362,7 @@ void ConnectionData::_onUpdateConnection()
     }
 }
 
-void ConnectionData::connectEnds(FieldBase* source, FieldBase* sink)
+void ConnectionData::connectEnds(FieldBase* source, FieldBase* sink, Update const& update)
 {
     m_source.extensionObserver.destroy();
     m_sink.extensionObserver.destroy();
@@ -320,9 +371,13 @@ void ConnectionData::connectEnds(FieldBase* source, FieldBase* sink)
     }
     m_disabledButValid = !m_enabled.getValue();
     if (!m_disabledButValid) {
-        Qv::QvConnectionBase* const previous = m_connection.get();
-        m_connection = Qv::QvConnectionFactory::_create(source, sink, m_feedback.getValue());
-        delete previous;
+        std::unique_ptr<Qv::QvConnectionBase> created(
+            Qv::QvConnectionFactory::_create(source, sink, m_feedback.getValue()));
+        if (update.isDeleted) {
+            return;
+        }
+        delete m_connection.get();
+        m_connection = created.release();
     }
     _removeError();
 }
@@ -423,8 +478,9 @@ bool ConnectionData::restoreConnection()
             setEnd(m_sink, fields.second);
         }
     }
+    bool const canNeverConnect = fields.first && !fields.first->isValid() && fields.second && !fields.second->isValid();
     _onUpdateConnection();
-    return !(fields.first && !fields.first->isValid() && fields.second && !fields.second->isValid());
+    return !canNeverConnect;
 }
 
 // Errors

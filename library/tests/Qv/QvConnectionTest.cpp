@@ -206,6 +206,29 @@ TEST_F(QvConnectionTest, AContainerConnectsItsFieldsByName)
     EXPECT_EQ(sinkY.getValue(), 8);
 }
 
+TEST_F(QvConnectionTest, AContainerFollowsNewNamesAndReportsAMissOnce)
+{
+    Container source("c", m_from.outputs());
+    QvData::Vector<int> vector("v", &source);
+    vector.resize(2);
+    std::unique_ptr<QvData::FieldBase> const renamed(Field<int>("x", 1, nullptr).clone(&source));
+    Container sink("c", m_to.inputs());
+    Field<int> const x("x", 0, &sink);
+    Field<int> const y("y", 0, &sink);
+    RecordedLog const log(Qv::eLogWarn);
+    QvConnection const connection(&source, &sink, false);
+    renamed->setValue(2);
+    renamed->setID("y");
+    renamed->setValue(3);
+    EXPECT_EQ(x.getValue(), 2);
+    EXPECT_EQ(y.getValue(), 3);
+
+    std::size_t const messages = log.messages().size();
+    vector.setValue(0, 1);
+    vector.setValue(0, 2);
+    EXPECT_EQ(log.messages().size(), messages);
+}
+
 TEST_F(QvConnectionTest, AContainerForgetsFieldsThatGoWhileItIsDisabled)
 {
     m_to.join(std::make_shared<QvSim::ApplicationContextData>());
@@ -261,6 +284,16 @@ TEST_F(QvConnectionTest, AConnectionMayBeDeletedByItsOwnTransfer)
     x = 2;
     EXPECT_FALSE(connection);
     EXPECT_EQ(sinkX.getValue(), 2);
+}
+
+TEST_F(QvConnectionTest, AnEndMayDieOfTheFirstValue)
+{
+    auto source = std::make_unique<Field<int>>("s", 1, m_from.outputs());
+    Field<int> sink("s", 0, m_to.inputs());
+    sink.addObserver([&](QvData::FieldBase const&) { source.reset(); });
+    EXPECT_EQ(Qv::QvConnectionFactory::_create(source.get(), &sink, false), nullptr);
+    EXPECT_EQ(sink.getValue(), 1);
+    EXPECT_FALSE(isRegistered(sink));
 }
 
 TEST_F(QvConnectionTest, TheFactoryAnswersValidConnectionsOnly)

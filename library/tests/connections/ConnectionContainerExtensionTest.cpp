@@ -114,6 +114,23 @@ TEST_F(ConnectionContainerTest, ARecordThatCannotConnectSaysWhy)
     EXPECT_EQ(m_node->getErrorCount(), 2u); // each record knows its own text
 }
 
+TEST_F(ConnectionContainerTest, ARecordMayChangeOrGoWhileItsFirstValueMoves)
+{
+    Field<int> other("other", 0, m_second->getInputContainer());
+    auto observer = m_in->addObserver(
+        [&](QvData::FieldBase const&) { m_connections.getConnections()[0].set(m_out.get(), &other, false); });
+    m_connections.create(m_out.get(), m_in.get(), false);
+    observer.destroy();
+    *m_out = 2;
+    EXPECT_EQ(m_in->getValue(), 1);
+    EXPECT_EQ(other.getValue(), 2);
+
+    observer = m_in->addObserver([&](QvData::FieldBase const&) { m_connections.destroy(0); });
+    m_connections.getConnections()[0].setSink(m_in.get());
+    EXPECT_TRUE(m_connections.getConnections().empty());
+    EXPECT_FALSE(isConnected(*m_out));
+}
+
 TEST_F(ConnectionContainerTest, ARecordWaitsForAMissingField)
 {
     auto const application = std::make_shared<QvSim::ApplicationContextData>();
