@@ -137,6 +137,7 @@ private:
     typename Traits::Read callValueFunction() const;
     /// What the value function answers, outside the range as well, or the stored value.
     T currentValue() const;
+    Field const* asSameField(FieldBase const& other) const;
     void takeValueOf(Field const& other);
     bool hasValueOf(Field const& other) const;
 

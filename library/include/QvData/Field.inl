@@ -171,19 +171,24 @@ void Field<T>::accept(FieldVisitor& visitor)
     visitor.visit(*this);
 }
 
+/// The other field when it is of the same class, or null.
+template <class T>
+Field<T> const* Field<T>::asSameField(FieldBase const& other) const
+{
+    // Pointers to extensions carry several data types, in damaged files even those of other fields.
+    if constexpr (std::same_as<T, QvSim::QvExtension*>) {
+        return dynamic_cast<Field const*>(&other);
+    } else {
+        return other.getType() == getType() ? static_cast<Field const*>(&other) : nullptr;
+    }
+}
+
 template <class T>
 bool Field<T>::copyValue(FieldBase const& source)
 {
-    if (source.getType() == getType()) {
-        takeValueOf(static_cast<Field const&>(source));
+    if (auto const* const field = asSameField(source)) {
+        takeValueOf(*field);
         return true;
-    }
-    // Pointers to extensions carry several data types.
-    if constexpr (std::same_as<T, QvSim::QvExtension*>) {
-        if (auto const* const field = dynamic_cast<Field const*>(&source)) {
-            takeValueOf(*field);
-            return true;
-        }
     }
     if (TransferValueConverter(source, *this)) {
         return true;
@@ -232,7 +237,8 @@ template <class T>
 bool Field<T>::isEqual(FieldBase const& other) const
 {
     if (other.getType() == getType()) {
-        return hasValueOf(static_cast<Field const&>(other));
+        auto const* const field = asSameField(other);
+        return field && hasValueOf(*field);
     }
     return other.getType() == Types::kProxyType && other.isEqual(*this);
 }

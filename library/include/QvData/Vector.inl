@@ -1,6 +1,7 @@
 #pragma once
 
 #include "QvData/Container.h"
+#include "QvData/FieldInternal.h"
 #include "QvData/TransferValueConverter.h"
 #include "QvData/Vector.h"
 #include "QvPlatform/Log.h"
@@ -133,6 +134,7 @@ bool Vector<T>::initializeFrom(FieldBase const& source)
                 elements.push_back(static_cast<T>(element));
             }
             setElements(elements);
+            FieldInternal::copyFieldInternals(&source, this, false);
             return true;
         }
     }

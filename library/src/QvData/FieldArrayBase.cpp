@@ -86,6 +86,7 @@ bool FieldArrayBase::takeComponents(FieldBase const& source)
         for (std::size_t i = 0; i < count; ++i) {
             at(i).setValue<double>(value[i]);
         }
+        FieldInternal::copyFieldInternals(&source, this, false);
         return true;
     };
     switch (source.getType()) {

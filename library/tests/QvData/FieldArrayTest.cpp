@@ -194,6 +194,16 @@ TEST_F(FieldArrayTest, InitialisesFromAnotherArray)
     EXPECT_EQ(values(target), "012");
     EXPECT_TRUE(target.getMetadataAsBool(kMetadataHidden));
     EXPECT_FALSE(target.initializeFrom(m_parent));
+
+    // Files may hold a short list of numbers as a vector.
+    Field<QvMath::Vector2T<double>> vector("vector", {7.5, 8}, nullptr);
+    vector.setMetadata(kMetadataReplicated, true);
+    EXPECT_TRUE(target.initializeFrom(vector));
+    EXPECT_EQ(values(target), "78");
+    EXPECT_TRUE(target.getMetadataAsBool(kMetadataReplicated));
+    FieldArray<Field<std::string>> texts("texts", nullptr);
+    EXPECT_FALSE(texts.initializeFrom(vector));
+    EXPECT_TRUE(texts.empty());
 }
 
 TEST_F(FieldArrayTest, ContainersOfAnyClassAreSerializedAsPlainOnes)

@@ -156,10 +156,12 @@ TEST(EveryVectorTest, InitialisesFromIntegers)
     Vector<int> integers("integers", nullptr);
     integers.resize(2);
     integers.setValue(1, -1);
+    integers.setMetadata(kMetadataHidden, true);
     Vector<unsigned int> vector("vector", nullptr);
     EXPECT_FALSE(vector.copyValue(integers));
     EXPECT_TRUE(vector.initializeFrom(integers));
     EXPECT_EQ(vector.getValue(1), 4294967295u);
+    EXPECT_TRUE(vector.getMetadataAsBool(kMetadataHidden));
 }
 
 } // namespace
