@@ -227,10 +227,27 @@ TEST_F(ApplicationTest, FramesWaitForTheirTurn)
         m_application->update();
         EXPECT_GE(m_application->getApplicationContext().getCycleTime(), 0.0049);
     }
-    EXPECT_GT(m_application->getApplicationContext().getWaitTime(), 0.0);
+    auto const isWaiting = [&] {
+        // On a busy machine a frame may come too late to wait.
+        for (int i = 0; i < 20; ++i) {
+            m_application->update();
+            if (m_application->getApplicationContext().getWaitTime() > 0) {
+                return true;
+            }
+        }
+        return false;
+    };
+    EXPECT_TRUE(isWaiting());
     setSyncMode(QvSim::eSynchronizationMode::kVSync);
-    m_application->update();
-    EXPECT_EQ(m_application->getApplicationContext().getWaitTime(), 0.0);
+    EXPECT_FALSE(isWaiting());
+
+    // The screen holds the frames of a slave only.
+    setSyncMode(QvSim::eSynchronizationMode::kSWAndVSync);
+    m_application->setSimulationFrameRate(20);
+    m_application->getApplicationObject()->m_syncDoneByGraphicsModule = true;
+    EXPECT_TRUE(isWaiting());
+    m_application->setCommunicationModel(QvSim::eCommunicationModel::kSlave);
+    EXPECT_FALSE(isWaiting());
 }
 
 TEST_F(ApplicationTest, WrongSynchronizationModesOfOthersAreIgnored)
