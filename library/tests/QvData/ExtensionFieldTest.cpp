@@ -42,6 +42,25 @@ TEST(ExtensionFieldTest, FollowsItsExtensionAsItGoesAndComesBack)
     EXPECT_EQ(heard, 4);
 }
 
+TEST(ExtensionFieldTest, ContentIdsDecideWhetherTwoValuesAreEqual)
+{
+    Extension extension(new QvSim::QvExtension);
+    Extension const twin(new QvSim::QvExtension);
+    ExtensionField field("field", extension.get(), nullptr);
+    ExtensionField other("other", extension.get(), nullptr);
+    twin->_setContentID(extension->getContentID());
+    int heard = 0;
+    field.addObserver([&](FieldBase const&) { ++heard; });
+    field = twin.get();
+    EXPECT_EQ(field.getValue(), extension.get());
+    EXPECT_EQ(heard, 0);
+
+    extension = nullptr;
+    EXPECT_TRUE(field.isEqual(other)) << "both wait for the same extension";
+    EXPECT_FALSE(field.isEqual(ExtensionField()));
+    EXPECT_FALSE(field.isInterfaceType());
+}
+
 TEST(ExtensionFieldTest, ClonesKeepInterfaceAndModeAndInitialisingKeepsTheMode)
 {
     Extension const extension(new QvSim::QvExtension);
@@ -117,6 +136,20 @@ TEST(ExtensionOutputsTest, ObservedOutputsAreCounted)
     EXPECT_EQ(fields.mOutputIsObserved, 1);
     second.destroy();
     EXPECT_EQ(fields.mOutputIsObserved, 0);
+}
+
+TEST(ExtensionOutputsTest, AnObservedOutputTakesItsCountAlong)
+{
+    Extension const from(new QvSim::QvExtension);
+    Extension const to(new QvSim::QvExtension);
+    std::unique_ptr<FieldBase> const output(Field<int>("output", nullptr).clone(from->getOutputContainer()));
+    output->addObserver([](FieldBase const&) {});
+    EXPECT_EQ(from->getFieldsContainer()->mOutputIsObserved, 1);
+    output->setParent(to->getOutputContainer());
+    EXPECT_EQ(from->getFieldsContainer()->mOutputIsObserved, 0);
+    EXPECT_EQ(to->getFieldsContainer()->mOutputIsObserved, 1);
+    output->setParent(nullptr);
+    EXPECT_EQ(to->getFieldsContainer()->mOutputIsObserved, 0);
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "QvData/Container.h"
 #include "QvData/EnumField.h"
+#include "RecordedLog.h"
 
 #include <gtest/gtest.h>
 
@@ -201,6 +202,19 @@ TYPED_TEST(EveryFieldTest, StoresCopiesComparesClonesAndResets)
     EXPECT_FALSE(field.setRawValue(nullptr));
 }
 
+TEST(FieldTest, NewFieldsHoldTheDefaultOfTheirType)
+{
+    EXPECT_EQ(Field<int>().getValue(), 0);
+    EXPECT_EQ(Field<bool>().getValue(), false);
+    EXPECT_EQ(Field<std::string>().getValue(), "");
+    EXPECT_TRUE(Field<Vector3>().getValue() == Vector3(0, 0, 0));
+    EXPECT_TRUE(Field<Quaternion>().getValue() == Quaternion(1, 0, 0, 0));
+    EXPECT_TRUE(Field<Qv::QvColor>().getValue() == Qv::QvColor(1, 1, 1, 1));
+    EXPECT_TRUE(Field<Qv::QvTransform>().getValue() == Qv::QvTransform::kIdentity);
+    EXPECT_TRUE(Field<QvMath::Matrix44T<double>>().getValue() == QvMath::Matrix44T<double>::kIdentity);
+    EXPECT_EQ(Field<Qv::QvEnum>().getValue().getType(), nullptr);
+}
+
 TEST(FieldTest, AStoreNotifiesEvenWhenTheRangeBringsTheOldValueBack)
 {
     Field<int> field("field", 10, nullptr);
@@ -345,6 +359,17 @@ TEST(EnumFieldTest, IsATypedViewOfAnEnumField)
         EXPECT_EQ(field.getValue(), Weather::kRain);
     }
     EXPECT_TRUE(container.empty()) << "the view deletes the field that it made";
+}
+
+TEST(EnumFieldTest, AValueOfAnotherEnumerationIsRefusedButReported)
+{
+    RecordedLog const log;
+    Field<Weather> field("weather", Weather::kRain, nullptr);
+    Changes changes(*field.getField());
+    *field.getField() = Qv::QvEnum(&typeid(Types::DataTypeEnum), Types::kDoubleType);
+    EXPECT_EQ(field.getValue(), Weather::kRain);
+    EXPECT_EQ(changes.take(), 1);
+    EXPECT_EQ(log.messages().size(), 1u);
 }
 
 TEST(EnumFieldTest, AViewMayOutliveTheFieldThatItMade)
