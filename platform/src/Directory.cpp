@@ -81,11 +81,11 @@ std::vector<Path> listEntries(std::string const& folder, bool directories)
 } // namespace
 
 Directory::Directory(std::string const& path)
-    : mPath(path)
+    : m_path(path)
 {
-    std::replace(mPath.begin(), mPath.end(), '\\', '/');
-    if (!mPath.empty() && mPath.back() != '/') {
-        mPath += '/';
+    std::replace(m_path.begin(), m_path.end(), '\\', '/');
+    if (!m_path.empty() && m_path.back() != '/') {
+        m_path += '/';
     }
 }
 
@@ -104,9 +104,9 @@ std::shared_ptr<Directory> Directory::commonRootOf(std::vector<Directory> const&
     if (directories.empty()) {
         return nullptr;
     }
-    std::string root = directories.front().mPath;
+    std::string root = directories.front().m_path;
     for (Directory const& directory : directories) {
-        auto const differ = std::mismatch(root.begin(), root.end(), directory.mPath.begin(), directory.mPath.end());
+        auto const differ = std::mismatch(root.begin(), root.end(), directory.m_path.begin(), directory.m_path.end());
         root.erase(differ.first, root.end());
         root.erase(root.rfind('/') + 1); // Whole names only; nothing is left when there is no separator.
     }
@@ -116,46 +116,46 @@ std::shared_ptr<Directory> Directory::commonRootOf(std::vector<Directory> const&
 bool Directory::exists() const
 {
     std::error_code error;
-    return std::filesystem::is_directory(mPath, error);
+    return std::filesystem::is_directory(m_path, error);
 }
 
 std::string Directory::getName() const
 {
-    auto const [begin, end] = findLastName(mPath);
-    return mPath.substr(begin, end - begin);
+    auto const [begin, end] = findLastName(m_path);
+    return m_path.substr(begin, end - begin);
 }
 
 Directory Directory::parent() const
 {
-    auto const [begin, end] = findLastName(mPath);
-    std::string const name = mPath.substr(begin, end - begin);
+    auto const [begin, end] = findLastName(m_path);
+    std::string const name = m_path.substr(begin, end - begin);
     if (name.empty()) {
         return *this; // The root has no parent, and no path has none either.
     }
     if (name == "." || name == "..") {
-        return Directory(mPath + "..");
+        return Directory(m_path + "..");
     }
-    return Directory(begin == 0 ? "./" : mPath.substr(0, begin));
+    return Directory(begin == 0 ? "./" : m_path.substr(0, begin));
 }
 
 Directory Directory::directory(std::string const& name) const
 {
-    return Directory(join(mPath, name));
+    return Directory(join(m_path, name));
 }
 
 File Directory::file(std::string const& name) const
 {
-    return File(join(mPath, name));
+    return File(join(m_path, name));
 }
 
 std::vector<File> Directory::files() const
 {
-    return listEntries<File>(mPath, false);
+    return listEntries<File>(m_path, false);
 }
 
 std::vector<Directory> Directory::directories() const
 {
-    return listEntries<Directory>(mPath, true);
+    return listEntries<Directory>(m_path, true);
 }
 
 } // namespace QvPlatform

@@ -6,26 +6,26 @@
 namespace QvPlatform {
 
 File::File(std::string const& path)
-    : mPath(path)
+    : m_path(path)
 {
-    std::replace(mPath.begin(), mPath.end(), '\\', '/');
+    std::replace(m_path.begin(), m_path.end(), '\\', '/');
 }
 
 bool File::exists() const
 {
     std::error_code error;
-    auto const status = std::filesystem::status(mPath, error);
+    auto const status = std::filesystem::status(m_path, error);
     return std::filesystem::exists(status) && !std::filesystem::is_directory(status);
 }
 
 std::string File::getBaseName() const
 {
-    return std::filesystem::path(mPath).stem().string();
+    return std::filesystem::path(m_path).stem().string();
 }
 
 std::string File::getExtension() const
 {
-    return std::filesystem::path(mPath).extension().string();
+    return std::filesystem::path(m_path).extension().string();
 }
 
 } // namespace QvPlatform

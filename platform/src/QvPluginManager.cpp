@@ -69,17 +69,17 @@ QvPluginManager& QvPluginManager::instance()
 
 bool QvPluginManager::isLoaded(std::string const& name) const noexcept
 {
-    std::lock_guard const lock(mMutex);
-    auto const state = mStates.find(name);
-    return state != mStates.end() && state->second == State::Loaded;
+    std::lock_guard const lock(m_mutex);
+    auto const state = m_states.find(name);
+    return state != m_states.end() && state->second == State::Loaded;
 }
 
 bool QvPluginManager::load(std::string const& name) noexcept
 {
     try {
-        std::lock_guard const lock(mMutex);
-        auto const state = mStates.find(name);
-        return state != mStates.end() ? state->second == State::Loaded : loadOnce(name);
+        std::lock_guard const lock(m_mutex);
+        auto const state = m_states.find(name);
+        return state != m_states.end() ? state->second == State::Loaded : loadOnce(name);
     } catch (...) { // Out of memory, or a log handler that throws: the plug-in is not loaded, and that is the answer.
         return false;
     }
@@ -97,10 +97,10 @@ bool QvPluginManager::loadOnce(std::string const& name)
 
 std::function<void()> QvPluginManager::findEntryPoint(std::string const& name) const
 {
-    if (auto const builtIn = mBuiltIn.find(name); builtIn != mBuiltIn.end()) {
+    if (auto const builtIn = m_builtIn.find(name); builtIn != m_builtIn.end()) {
         return builtIn->second;
     }
-    std::string const path = findFile(name, mAddedDirectories);
+    std::string const path = findFile(name, m_addedDirectories);
     if (path.empty()) {
         Qv::LogInfo("The plug-in %s is not installed\n", name.c_str()); // Many are optional.
         return nullptr;
@@ -111,7 +111,7 @@ std::function<void()> QvPluginManager::findEntryPoint(std::string const& name) c
 bool QvPluginManager::initialize(std::string const& name, std::function<void()> const& entryPoint)
 {
     // Known as loaded from here on: what the plug-in registers may ask for the plug-in again.
-    mStates[name] = State::Loaded;
+    m_states[name] = State::Loaded;
     std::string reason = "unknown exception";
     try {
         entryPoint();
@@ -121,38 +121,38 @@ bool QvPluginManager::initialize(std::string const& name, std::function<void()> 
     } catch (...) {
     }
     // Never tried again: a part of its types may be registered.
-    mStates[name] = State::Broken;
+    m_states[name] = State::Broken;
     Qv::LogWarn("The plug-in %s failed to initialize: %s\n", name.c_str(), reason.c_str());
     return false;
 }
 
 std::vector<std::string> QvPluginManager::getAddedPluginsSearchDirs() const
 {
-    std::lock_guard const lock(mMutex);
-    return mAddedDirectories;
+    std::lock_guard const lock(m_mutex);
+    return m_addedDirectories;
 }
 
 void QvPluginManager::addPluginSearchDir(std::string const& directory)
 {
-    std::lock_guard const lock(mMutex);
+    std::lock_guard const lock(m_mutex);
     bool const known =
-        std::find(mAddedDirectories.begin(), mAddedDirectories.end(), directory) != mAddedDirectories.end();
+        std::find(m_addedDirectories.begin(), m_addedDirectories.end(), directory) != m_addedDirectories.end();
     if (!directory.empty() && !known) {
-        mAddedDirectories.push_back(directory);
+        m_addedDirectories.push_back(directory);
     }
 }
 
 void QvPluginManager::resetPluginSearchDirs()
 {
-    std::lock_guard const lock(mMutex);
-    mAddedDirectories.clear();
+    std::lock_guard const lock(m_mutex);
+    m_addedDirectories.clear();
 }
 
 void QvPluginManager::addBuiltInPlugin(std::string const& name, std::function<void()> initialize)
 {
-    std::lock_guard const lock(mMutex);
-    mBuiltIn[name] = std::move(initialize);
-    mStates.erase(name);
+    std::lock_guard const lock(m_mutex);
+    m_builtIn[name] = std::move(initialize);
+    m_states.erase(name);
 }
 
 } // namespace QvPluginSystem

@@ -5,7 +5,7 @@
 namespace Qv {
 
 QvTimer::QvTimer()
-    : mStart(QvPlatform::Clock::now())
+    : m_start(QvPlatform::Clock::now())
 {
 }
 
@@ -16,7 +16,7 @@ double QvTimer::now()
 
 double QvTimer::getTime() const
 {
-    return static_cast<double>(QvPlatform::Clock::now() - mStart) * 1e-9;
+    return static_cast<double>(QvPlatform::Clock::now() - m_start) * 1e-9;
 }
 
 } // namespace Qv

@@ -37,15 +37,15 @@ int digitValue(char character)
 QvUuid::QvUuid()
 {
     // From the system each time: bytes kept in advance would come twice after a fork.
-    if (::getentropy(mBytes.data(), mBytes.size()) != 0) {
+    if (::getentropy(m_bytes.data(), m_bytes.size()) != 0) {
         throw std::system_error(errno, std::generic_category(), "QvUuid: no random bytes");
     }
-    mBytes[6] = (mBytes[6] & 0x0F) | 0x40; // version 4, random
-    mBytes[8] = (mBytes[8] & 0x3F) | 0x80;
+    m_bytes[6] = (m_bytes[6] & 0x0F) | 0x40; // version 4, random
+    m_bytes[8] = (m_bytes[8] & 0x3F) | 0x80;
 }
 
 QvUuid::QvUuid(std::string_view text)
-    : mBytes{}
+    : m_bytes{}
 {
     if (text.size() == kTextLength + 2 && text.front() == '{' && text.back() == '}') {
         text = text.substr(1, kTextLength);
@@ -69,7 +69,7 @@ QvUuid::QvUuid(std::string_view text)
         bytes[digits / 2] = static_cast<std::uint8_t>(bytes[digits / 2] << 4 | value);
         ++digits;
     }
-    mBytes = bytes;
+    m_bytes = bytes;
 }
 
 QvUuid QvUuid::createFromName(std::string_view name)
@@ -86,7 +86,7 @@ std::string QvUuid::toString() const
     constexpr char kDigits[] = "0123456789abcdef";
     std::string text;
     text.reserve(kTextLength);
-    for (std::uint8_t const byte : mBytes) {
+    for (std::uint8_t const byte : m_bytes) {
         if (isHyphenPosition(text.size())) {
             text += '-';
         }

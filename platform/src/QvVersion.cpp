@@ -6,7 +6,7 @@ constinit QvVersion const QvVersion::QuorinVersion(2020, 3, 0, 0, "2020.3");
 
 int QvVersion::compare(QvVersion const& first, QvVersion const& second)
 {
-    auto const order = first.mNumbers <=> second.mNumbers;
+    auto const order = first.m_numbers <=> second.m_numbers;
     return order < 0 ? -1 : order > 0 ? 1 : 0;
 }
 

@@ -24,30 +24,30 @@ void StepperThread::start()
         return;
     }
     join(); // A former run that has ended.
-    std::lock_guard const lock(mMutex);
-    mStopWanted = false;
-    mThread = std::thread(&StepperThread::run, this);
-    mState = kRunning;
+    std::lock_guard const lock(m_mutex);
+    m_stopWanted = false;
+    m_thread = std::thread(&StepperThread::run, this);
+    m_state = kRunning;
 }
 
 void StepperThread::pause(bool paused)
 {
-    std::lock_guard const lock(mMutex);
-    mPauseWanted = paused;
-    mResumed.notify_all();
+    std::lock_guard const lock(m_mutex);
+    m_pauseWanted = paused;
+    m_resumed.notify_all();
 }
 
 void StepperThread::stop()
 {
-    std::lock_guard const lock(mMutex);
-    mStopWanted = true;
-    mResumed.notify_all();
+    std::lock_guard const lock(m_mutex);
+    m_stopWanted = true;
+    m_resumed.notify_all();
 }
 
 void StepperThread::join()
 {
-    if (!isCurrentThread() && mThread.joinable()) {
-        mThread.join();
+    if (!isCurrentThread() && m_thread.joinable()) {
+        m_thread.join();
     }
 }
 
@@ -64,8 +64,8 @@ StepperThread::~StepperThread()
 
 int StepperThread::getThreadState() const
 {
-    std::lock_guard const lock(mMutex);
-    return mState;
+    std::lock_guard const lock(m_mutex);
+    return m_state;
 }
 
 void StepperThread::run()
@@ -79,19 +79,19 @@ void StepperThread::run()
     } catch (...) {
         Qv::LogErrorNoThrow("StepperThread: thread ended by an unknown exception\n");
     }
-    std::lock_guard const lock(mMutex);
-    mState = kNotRunning;
+    std::lock_guard const lock(m_mutex);
+    m_state = kNotRunning;
 }
 
 bool StepperThread::waitForNextStep()
 {
-    std::unique_lock lock(mMutex);
-    while (mPauseWanted && !mStopWanted) {
-        mState = kPaused;
-        mResumed.wait(lock);
+    std::unique_lock lock(m_mutex);
+    while (m_pauseWanted && !m_stopWanted) {
+        m_state = kPaused;
+        m_resumed.wait(lock);
     }
-    mState = kRunning;
-    return !mStopWanted;
+    m_state = kRunning;
+    return !m_stopWanted;
 }
 
 } // namespace QvPlatform

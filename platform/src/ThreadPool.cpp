@@ -17,33 +17,33 @@ class Batch
 {
 public:
     explicit Batch(std::vector<ThreadPool::WorkUnit*> const& units)
-        : mUnits(units)
-        , mCount(units.size())
+        : m_units(units)
+        , m_count(units.size())
     {
     }
 
-    bool isTaken() const { return mNext.load() >= mCount; }
+    bool isTaken() const { return m_next.load() >= m_count; }
 
     void work()
     {
         std::size_t done = 0;
-        for (std::size_t index = mNext++; index < mCount; index = mNext++) {
-            process(*mUnits[index]);
+        for (std::size_t index = m_next++; index < m_count; index = m_next++) {
+            process(*m_units[index]);
             ++done;
         }
-        std::lock_guard const lock(mMutex);
-        mDone += done;
-        if (mDone == mCount) {
-            mFinished.notify_one();
+        std::lock_guard const lock(m_mutex);
+        m_done += done;
+        if (m_done == m_count) {
+            m_finished.notify_one();
         }
     }
 
     void waitAndRethrow()
     {
-        std::unique_lock lock(mMutex);
-        mFinished.wait(lock, [this] { return mDone == mCount; });
-        if (mException) {
-            std::rethrow_exception(std::exchange(mException, nullptr));
+        std::unique_lock lock(m_mutex);
+        m_finished.wait(lock, [this] { return m_done == m_count; });
+        if (m_exception) {
+            std::rethrow_exception(std::exchange(m_exception, nullptr));
         }
     }
 
@@ -53,20 +53,21 @@ private:
         try {
             unit.process();
         } catch (...) {
-            std::lock_guard const lock(mMutex);
-            if (!mException) {
-                mException = std::current_exception();
+            std::lock_guard const lock(m_mutex);
+            if (!m_exception) {
+                m_exception = std::current_exception();
             }
         }
     }
 
-    std::vector<ThreadPool::WorkUnit*> const& mUnits; ///< gone when all are done: a late thread looks at the count only
-    std::size_t const mCount;
-    std::atomic<std::size_t> mNext = 0;
-    std::mutex mMutex;
-    std::condition_variable mFinished;
-    std::size_t mDone = 0;
-    std::exception_ptr mException;
+    std::vector<ThreadPool::WorkUnit*> const&
+        m_units; ///< gone when all are done: a late thread looks at the count only
+    std::size_t const m_count;
+    std::atomic<std::size_t> m_next = 0;
+    std::mutex m_mutex;
+    std::condition_variable m_finished;
+    std::size_t m_done = 0;
+    std::exception_ptr m_exception;
 };
 
 } // namespace
@@ -77,18 +78,18 @@ public:
     explicit Workers(unsigned int count)
     {
         for (unsigned int index = 0; index < count; ++index) {
-            mThreads.emplace_back([this] { run(); });
+            m_threads.emplace_back([this] { run(); });
         }
     }
 
     ~Workers()
     {
         {
-            std::lock_guard const lock(mMutex);
-            mEnding = true;
+            std::lock_guard const lock(m_mutex);
+            m_ending = true;
         }
-        mChanged.notify_all();
-        for (std::thread& thread : mThreads) {
+        m_changed.notify_all();
+        for (std::thread& thread : m_threads) {
             thread.join();
         }
     }
@@ -96,16 +97,16 @@ public:
     void add(std::shared_ptr<Batch> const& batch)
     {
         {
-            std::lock_guard const lock(mMutex);
-            mBatches.push_back(batch);
+            std::lock_guard const lock(m_mutex);
+            m_batches.push_back(batch);
         }
-        mChanged.notify_all();
+        m_changed.notify_all();
     }
 
     void remove(std::shared_ptr<Batch> const& batch)
     {
-        std::lock_guard const lock(mMutex);
-        std::erase(mBatches, batch);
+        std::lock_guard const lock(m_mutex);
+        std::erase(m_batches, batch);
     }
 
 private:
@@ -118,26 +119,26 @@ private:
 
     std::shared_ptr<Batch> waitForBatch()
     {
-        std::unique_lock lock(mMutex);
+        std::unique_lock lock(m_mutex);
         for (;;) {
-            while (!mBatches.empty() && mBatches.front()->isTaken()) {
-                mBatches.pop_front();
+            while (!m_batches.empty() && m_batches.front()->isTaken()) {
+                m_batches.pop_front();
             }
-            if (!mBatches.empty()) {
-                return mBatches.front();
+            if (!m_batches.empty()) {
+                return m_batches.front();
             }
-            if (mEnding) {
+            if (m_ending) {
                 return nullptr;
             }
-            mChanged.wait(lock);
+            m_changed.wait(lock);
         }
     }
 
-    std::mutex mMutex;
-    std::condition_variable mChanged;
-    std::deque<std::shared_ptr<Batch>> mBatches;
-    bool mEnding = false;
-    std::vector<std::thread> mThreads;
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::deque<std::shared_ptr<Batch>> m_batches;
+    bool m_ending = false;
+    std::vector<std::thread> m_threads;
 };
 
 std::shared_ptr<ThreadPool> ThreadPool::instance(unsigned int threads)
@@ -150,7 +151,7 @@ std::shared_ptr<ThreadPool> ThreadPool::instance(unsigned int threads)
 ThreadPool::ThreadPool(unsigned int threads)
 {
     unsigned int const wanted = threads > 0 ? threads : std::max(std::thread::hardware_concurrency(), 1u);
-    mWorkers = std::make_unique<Workers>(wanted - 1); // The thread that calls execute() works, too.
+    m_workers = std::make_unique<Workers>(wanted - 1); // The thread that calls execute() works, too.
 }
 
 ThreadPool::~ThreadPool() = default;
@@ -158,9 +159,9 @@ ThreadPool::~ThreadPool() = default;
 void ThreadPool::execute(std::vector<WorkUnit*> const& units)
 {
     auto const batch = std::make_shared<Batch>(units);
-    mWorkers->add(batch);
+    m_workers->add(batch);
     batch->work();
-    mWorkers->remove(batch);
+    m_workers->remove(batch);
     batch->waitAndRethrow();
 }
 

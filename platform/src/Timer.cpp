@@ -5,19 +5,19 @@
 namespace QvSim::Timer {
 
 Time::Time()
-    : mNanoseconds(QvPlatform::Clock::now())
+    : m_nanoseconds(QvPlatform::Clock::now())
 {
 }
 
 Time& Time::operator+=(double seconds)
 {
-    mNanoseconds += static_cast<std::int64_t>(seconds * 1e9);
+    m_nanoseconds += static_cast<std::int64_t>(seconds * 1e9);
     return *this;
 }
 
 double Time::operator-(Time const& earlier) const
 {
-    return static_cast<double>(mNanoseconds - earlier.mNanoseconds) * 1e-9;
+    return static_cast<double>(m_nanoseconds - earlier.m_nanoseconds) * 1e-9;
 }
 
 double getTimerResolution()
@@ -27,30 +27,30 @@ double getTimerResolution()
 
 void Timer::start()
 {
-    if (!mRunning) {
-        mStart = QvPlatform::Clock::now();
-        mRunning = true;
+    if (!m_running) {
+        m_start = QvPlatform::Clock::now();
+        m_running = true;
     }
 }
 
 void Timer::stop()
 {
-    if (mRunning) {
-        mMeasured += QvPlatform::Clock::now() - mStart;
-        mRunning = false;
+    if (m_running) {
+        m_measured += QvPlatform::Clock::now() - m_start;
+        m_running = false;
     }
 }
 
 void Timer::reset()
 {
-    mMeasured = 0;
-    mStart = QvPlatform::Clock::now();
+    m_measured = 0;
+    m_start = QvPlatform::Clock::now();
 }
 
 double Timer::elapsed() const
 {
-    std::int64_t const sinceStart = mRunning ? QvPlatform::Clock::now() - mStart : 0;
-    return static_cast<double>(mMeasured + sinceStart) * 1e-9;
+    std::int64_t const sinceStart = m_running ? QvPlatform::Clock::now() - m_start : 0;
+    return static_cast<double>(m_measured + sinceStart) * 1e-9;
 }
 
 } // namespace QvSim::Timer

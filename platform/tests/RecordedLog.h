@@ -17,8 +17,8 @@ public:
     };
 
     explicit RecordedLog(Qv::eLogLevel level = Qv::eLogAll)
-        : mFormerLevel(Qv::LogGetLevel())
-        , mFormerHandler(Qv::LogSetHandler(&record))
+        : m_formerLevel(Qv::LogGetLevel())
+        , m_formerHandler(Qv::LogSetHandler(&record))
     {
         sMessages.clear();
         Qv::LogSetLevel(level);
@@ -26,8 +26,8 @@ public:
 
     ~RecordedLog()
     {
-        Qv::LogSetLevel(mFormerLevel);
-        Qv::LogSetHandler(mFormerHandler);
+        Qv::LogSetLevel(m_formerLevel);
+        Qv::LogSetHandler(m_formerHandler);
     }
 
     std::vector<Message> const& messages() const { return sMessages; }
@@ -41,6 +41,6 @@ private:
     }
 
     static inline std::vector<Message> sMessages;
-    Qv::eLogLevel mFormerLevel;
-    Qv::LogHandler mFormerHandler;
+    Qv::eLogLevel m_formerLevel;
+    Qv::LogHandler m_formerHandler;
 };

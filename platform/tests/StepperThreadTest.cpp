@@ -15,7 +15,7 @@ class CountingThread : public QvPlatform::StepperThread
 {
 public:
     explicit CountingThread(std::function<bool(int)> step)
-        : mStep(std::move(step))
+        : m_step(std::move(step))
     {
     }
 
@@ -25,20 +25,20 @@ public:
         join();
     }
 
-    bool runStep() override { return mStep(++mSteps); }
+    bool runStep() override { return m_step(++m_steps); }
 
-    int steps() const { return mSteps; }
+    int steps() const { return m_steps; }
 
     void waitForSteps(int count) const
     {
-        while (mSteps < count) {
+        while (m_steps < count) {
             Qv::QvThreadMicroSleep(100);
         }
     }
 
 private:
-    std::function<bool(int)> mStep;
-    std::atomic<int> mSteps = 0;
+    std::function<bool(int)> m_step;
+    std::atomic<int> m_steps = 0;
 };
 
 } // namespace

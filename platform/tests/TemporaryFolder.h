@@ -17,21 +17,21 @@ public:
         if (!::mkdtemp(path.data())) {
             throw std::runtime_error("no temporary folder");
         }
-        mDirectory = QvPlatform::Directory(path);
+        m_directory = QvPlatform::Directory(path);
     }
 
-    ~TemporaryFolder() { QvPlatform::Filesystem::remove(mDirectory); }
+    ~TemporaryFolder() { QvPlatform::Filesystem::remove(m_directory); }
 
-    QvPlatform::Directory const& directory() const { return mDirectory; }
+    QvPlatform::Directory const& directory() const { return m_directory; }
 
     QvPlatform::File write(std::string const& name, std::string const& text = "")
     {
-        QvPlatform::File const file = mDirectory.file(name);
+        QvPlatform::File const file = m_directory.file(name);
         QvPlatform::Filesystem::create(QvPlatform::Directory(file));
         std::ofstream(file.toNativePath()) << text;
         return file;
     }
 
 private:
-    QvPlatform::Directory mDirectory;
+    QvPlatform::Directory m_directory;
 };

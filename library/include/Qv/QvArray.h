@@ -226,6 +226,7 @@ private:
 
     static T* allocate(unsigned long count)
     {
+        static_assert(alignof(T) <= __STDCPP_DEFAULT_NEW_ALIGNMENT__);
         if (count > std::numeric_limits<std::ptrdiff_t>::max() / sizeof(T)) {
             throw std::bad_alloc();
         }
@@ -239,13 +240,29 @@ private:
         }
     }
 
+    static constexpr bool kMovesSafely = std::is_nothrow_move_constructible_v<T>;
+
     /// Elements whose move cannot fail are moved, so that they keep what a copy leaves behind (callbacks, counts).
     static T* relocate(T* first, T* last, T* destination)
     {
-        if constexpr (std::is_nothrow_move_constructible_v<T> || !std::is_copy_constructible_v<T>) {
+        if constexpr (kMovesSafely || !std::is_copy_constructible_v<T>) {
             return std::uninitialized_move(first, last, destination);
         } else {
             return std::uninitialized_copy(first, last, destination);
+        }
+    }
+
+    /// As above, for elements whose storage is given up: those that move safely are destroyed on the way.
+    static T* relocateForGood(T* first, T* last, T* destination)
+    {
+        if constexpr (kMovesSafely && !std::is_trivially_copyable_v<T>) {
+            for (; first != last; ++first, ++destination) {
+                std::construct_at(destination, std::move(*first));
+                std::destroy_at(first);
+            }
+            return destination;
+        } else {
+            return relocate(first, last, destination);
         }
     }
 
@@ -256,7 +273,11 @@ private:
 
     unsigned long capacityForOneMore() const { return size() + size() / 2 + 1; }
 
-    unsigned long capacityForMore(unsigned long count) const { return size() + std::max(size(), count); }
+    unsigned long capacityForMore(unsigned long count) const
+    {
+        unsigned long const capacity = size() + std::max(size(), count);
+        return capacity >= count ? capacity : std::numeric_limits<unsigned long>::max(); // which nobody can allocate
+    }
 
     unsigned long freePlaces() const { return static_cast<unsigned long>(m_capacityEnd - m_end); }
 
@@ -307,16 +328,16 @@ T* QvArray<T>::reallocate(unsigned long newCapacity, unsigned long index, unsign
     makeNew(start);
     storage.firstMade = start;
     storage.lastMade = start + newCount;
-    relocate(m_begin, m_begin + index, storage.begin);
+    relocateForGood(m_begin, m_begin + index, storage.begin);
     storage.firstMade = storage.begin;
-    storage.lastMade = relocate(m_begin + index, m_end, start + newCount);
+    storage.lastMade = relocateForGood(m_begin + index, m_end, start + newCount);
 
     T* const oldBegin = std::exchange(m_begin, storage.begin);
     T* const oldEnd = std::exchange(m_end, storage.lastMade);
     m_capacityEnd = m_begin + newCapacity;
     storage.begin = oldBegin;
     storage.firstMade = oldBegin;
-    storage.lastMade = oldEnd;
+    storage.lastMade = kMovesSafely ? oldBegin : oldEnd;
     return start;
 }
 

@@ -23,13 +23,13 @@ public:
     explicit QvCSVTableT(T defaultValue);
     QvCSVTableT(std::size_t columns, std::size_t rows, T defaultValue);
 
-    std::string const& getComment() const { return mComment; }
+    std::string const& getComment() const { return m_comment; }
 
-    void setComment(std::string const& comment) { mComment = comment; }
+    void setComment(std::string const& comment) { m_comment = comment; }
 
-    std::size_t getNumberColumns() const { return mHeaders.size(); }
+    std::size_t getNumberColumns() const { return m_headers.size(); }
 
-    std::size_t getNumberRows() const { return mRows.size(); }
+    std::size_t getNumberRows() const { return m_rows.size(); }
 
     std::string const& getColumnHeader(std::size_t column) const;
     void setColumnHeader(std::size_t column, std::string const& text);
@@ -59,7 +59,7 @@ public:
     /// holds.
     void setPrecision(int digits);
 
-    int getPrecision() const { return mPrecision; }
+    int getPrecision() const { return m_precision; }
 
     /// Answers whether everything was written. Numbers take the stream's locale, which should have a decimal point; the
     /// format that the cells needed stays set on the stream.
@@ -84,12 +84,12 @@ private:
     bool _readHeaders(Fields const& fields);
     bool _readRow(Fields const& fields);
 
-    std::string mComment;
-    Qv::QvArray<std::string> mHeaders;
-    Qv::QvArray<Row> mRows;
-    T mDefault;
-    int mPrecision = 0;
-    double mTolerance = 1e-6;
+    std::string m_comment;
+    Qv::QvArray<std::string> m_headers;
+    Qv::QvArray<Row> m_rows;
+    T m_default;
+    int m_precision = 0;
+    double m_tolerance = 1e-6;
 };
 
 extern template class QvCSVTableT<double>;

@@ -161,13 +161,14 @@ private:
     }
 
     /// Nobody can register any more, but a notification may end other registrations or move observers: the list is
-    /// read anew for each.
+    /// read anew for each. Turned round, it gives its entries up without shifting the others.
     void notifySubscribers()
     {
         std::lock_guard const lock(m_mutex);
+        std::reverse(m_subscribers.begin(), m_subscribers.end());
         while (!m_subscribers.empty()) {
-            Subscriber* const subscriber = m_subscribers.front();
-            m_subscribers.erase(m_subscribers.begin());
+            Subscriber* const subscriber = m_subscribers.back();
+            m_subscribers.pop_back();
             subscriber->notifyDeleted();
         }
     }

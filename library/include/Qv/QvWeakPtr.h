@@ -23,11 +23,9 @@ public:
     QvWeakPtr(T* object) { observe(object); }
 
     template <class U>
-
     requires std::is_convertible_v<U*, T*> QvWeakPtr(QvSmartPtr<U> const& object)
+        : QvWeakPtr(static_cast<T*>(object.get()))
     {
-        QvSmartPtr<U> const held = object;
-        observe(held.get());
     }
 
     /// The copy has no callback.
@@ -53,11 +51,9 @@ public:
     }
 
     template <class U>
-
     requires std::is_convertible_v<U*, T*> QvWeakPtr& operator=(QvSmartPtr<U> const& object)
     {
-        QvSmartPtr<U> const held = object;
-        return *this = static_cast<T*>(held.get());
+        return *this = static_cast<T*>(object.get());
     }
 
     /// The callback stays and now watches the other's object.

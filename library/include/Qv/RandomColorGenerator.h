@@ -26,10 +26,10 @@ private:
     static Bounds _validBounds(int minimum, int maximum);
     float _drawChannel(Bounds const& bounds);
 
-    std::minstd_rand0 mGenerator{1};
-    Bounds mRed;
-    Bounds mGreen;
-    Bounds mBlue;
+    std::minstd_rand0 m_generator{1};
+    Bounds m_red;
+    Bounds m_green;
+    Bounds m_blue;
 };
 
 } // namespace QvSim

@@ -29,7 +29,7 @@ public:
     /// Cuts the block or extends it with zero bytes, and rewinds.
     void resize(std::size_t size);
 
-    char const* c_str() const { return mBuffer.c_str(); }
+    char const* c_str() const { return m_buffer.c_str(); }
 
     /// Bytes written since the last rewind.
     std::size_t psize() const { return static_cast<std::size_t>(pptr() - pbase()); }
@@ -38,7 +38,7 @@ public:
     std::size_t gsize() const { return static_cast<std::size_t>(gptr() - eback()); }
 
     /// The size of the whole block.
-    std::size_t capacity() const { return mBuffer.size(); }
+    std::size_t capacity() const { return m_buffer.size(); }
 
 protected:
     int_type underflow() override;
@@ -47,7 +47,7 @@ protected:
 private:
     void _setPositions(std::size_t written, std::size_t read);
 
-    std::string mBuffer;
+    std::string m_buffer;
 };
 
 } // namespace QvSim

@@ -56,6 +56,7 @@ QvBaseReference::QvBaseReference(QvArray<QvBase*> const& chain)
 
 QvBaseReference::QvBaseReference(char const* path, QvBase* root)
     : m_path(path ? path : "")
+    , m_root(root)
 {
     parse(root);
 }

@@ -159,13 +159,13 @@ bool parse(std::string const& field, std::string& value)
 
 template <class T>
 QvCSVTableT<T>::QvCSVTableT(T defaultValue)
-    : mDefault(std::move(defaultValue))
+    : m_default(std::move(defaultValue))
 {
 }
 
 template <class T>
 QvCSVTableT<T>::QvCSVTableT(std::size_t columns, std::size_t rows, T defaultValue)
-    : mDefault()
+    : m_default()
 {
     resize(columns, rows, std::move(defaultValue));
 }
@@ -174,14 +174,14 @@ template <class T>
 std::string const& QvCSVTableT<T>::getColumnHeader(std::size_t column) const
 {
     static std::string const kNone;
-    return column < getNumberColumns() ? mHeaders[column] : kNone;
+    return column < getNumberColumns() ? m_headers[column] : kNone;
 }
 
 template <class T>
 void QvCSVTableT<T>::setColumnHeader(std::size_t column, std::string const& text)
 {
     if (column < getNumberColumns())
-        mHeaders[column] = text;
+        m_headers[column] = text;
     else
         Qv::LogDebug("QvCSVTableT setColumnHeader: invalid columnIndex: %d, current number of columns %d\n",
             static_cast<int>(column), static_cast<int>(getNumberColumns()));
@@ -190,7 +190,7 @@ void QvCSVTableT<T>::setColumnHeader(std::size_t column, std::string const& text
 template <class T>
 T QvCSVTableT<T>::getValue(std::size_t column, std::size_t row) const
 {
-    return column < getNumberColumns() && row < getNumberRows() ? mRows[row][column] : mDefault;
+    return column < getNumberColumns() && row < getNumberRows() ? m_rows[row][column] : m_default;
 }
 
 template <class T>
@@ -199,7 +199,7 @@ void QvCSVTableT<T>::setValue(std::size_t column, std::size_t row, T value)
     bool const columnExists = column < getNumberColumns();
     bool const rowExists = row < getNumberRows();
     if (columnExists && rowExists)
-        mRows[row][column] = std::move(value);
+        m_rows[row][column] = std::move(value);
     if (!columnExists)
         Qv::LogDebug("QvCSVTableT setValue: invalid columnIndex: %d, current number of columns %d\n",
             static_cast<int>(column), static_cast<int>(getNumberColumns()));
@@ -214,7 +214,7 @@ Qv::QvArray<T> QvCSVTableT<T>::getColumn(std::size_t column) const
     Qv::QvArray<T> cells;
     if (column < getNumberColumns()) {
         cells.reserve(getNumberRows());
-        for (Row const& row : mRows)
+        for (Row const& row : m_rows)
             cells.push_back(row[column]);
     }
     return cells;
@@ -223,7 +223,7 @@ Qv::QvArray<T> QvCSVTableT<T>::getColumn(std::size_t column) const
 template <class T>
 Qv::QvArray<T> QvCSVTableT<T>::getRow(std::size_t row) const
 {
-    return row < getNumberRows() ? mRows[row] : Row();
+    return row < getNumberRows() ? m_rows[row] : Row();
 }
 
 template <class T>
@@ -236,7 +236,7 @@ void QvCSVTableT<T>::setColumn(std::size_t column, Qv::QvArray<T> const& values)
     }
     _ensureRows(values.size());
     for (std::size_t row = 0; row < values.size(); ++row)
-        mRows[row][column] = values[row];
+        m_rows[row][column] = values[row];
 }
 
 template <class T>
@@ -248,7 +248,7 @@ void QvCSVTableT<T>::setRow(std::size_t row, Qv::QvArray<T> const& values)
         return;
     }
     _ensureColumns(values.size());
-    std::copy(values.begin(), values.end(), mRows[row].begin());
+    std::copy(values.begin(), values.end(), m_rows[row].begin());
 }
 
 template <class T>
@@ -270,35 +270,35 @@ void QvCSVTableT<T>::addRow(Qv::QvArray<T> const& values)
 template <class T>
 void QvCSVTableT<T>::resize(std::size_t columns, std::size_t rows, T defaultValue)
 {
-    mDefault = std::move(defaultValue);
-    mHeaders.resize(columns);
-    for (Row& row : mRows)
-        row.resize(columns, mDefault);
+    m_default = std::move(defaultValue);
+    m_headers.resize(columns);
+    for (Row& row : m_rows)
+        row.resize(columns, m_default);
 
     Row emptyRow;
-    emptyRow.resize(columns, mDefault);
-    mRows.resize(rows, emptyRow);
+    emptyRow.resize(columns, m_default);
+    m_rows.resize(rows, emptyRow);
 }
 
 template <class T>
 void QvCSVTableT<T>::clear()
 {
-    mComment.clear();
-    mHeaders.clear();
-    mRows.clear();
+    m_comment.clear();
+    m_headers.clear();
+    m_rows.clear();
 }
 
 template <class T>
 void QvCSVTableT<T>::clearRows()
 {
-    mRows.clear();
+    m_rows.clear();
 }
 
 template <class T>
 void QvCSVTableT<T>::setPrecision(int digits)
 {
-    mPrecision = std::max(digits, 0);
-    mTolerance = digits > 0 ? std::pow(10.0, -digits) : 1e-6;
+    m_precision = std::max(digits, 0);
+    m_tolerance = digits > 0 ? std::pow(10.0, -digits) : 1e-6;
 }
 
 template <class T>
@@ -376,7 +376,7 @@ template <class T>
 void QvCSVTableT<T>::_ensureColumns(std::size_t columns)
 {
     if (columns > getNumberColumns())
-        resize(columns, getNumberRows(), mDefault);
+        resize(columns, getNumberRows(), m_default);
 }
 
 template <class T>
@@ -384,28 +384,28 @@ void QvCSVTableT<T>::_ensureRows(std::size_t rows)
 {
     if (rows > getNumberRows()) {
         Row emptyRow;
-        emptyRow.resize(getNumberColumns(), mDefault);
-        mRows.resize(rows, emptyRow);
+        emptyRow.resize(getNumberColumns(), m_default);
+        m_rows.resize(rows, emptyRow);
     }
 }
 
 template <class T>
 void QvCSVTableT<T>::_write(std::ostream& stream) const
 {
-    stream << quoted(mComment) << std::endl;
+    stream << quoted(m_comment) << std::endl;
 
     char const* separator = "";
-    for (std::string const& header : mHeaders) {
+    for (std::string const& header : m_headers) {
         stream << separator << quoted(header);
         separator = ",";
     }
     stream << std::endl;
 
-    for (Row const& row : mRows) {
+    for (Row const& row : m_rows) {
         separator = "";
         for (T const& cell : row) {
             stream << separator;
-            writeCell(stream, cell, mPrecision, mTolerance);
+            writeCell(stream, cell, m_precision, m_tolerance);
             separator = ",";
         }
         stream << std::endl;
@@ -439,8 +439,8 @@ bool QvCSVTableT<T>::_readComment(Fields const& fields)
 {
     for (std::string const& field : fields) {
         std::string const text = boost::trim_copy(field);
-        if (mComment.empty()) {
-            mComment = text;
+        if (m_comment.empty()) {
+            m_comment = text;
         } else if (!text.empty()) {
             Qv::LogDebug("QvCSVTableT load: first line of file should be a comment line (or an empty string).\n");
             return false;
@@ -458,8 +458,8 @@ bool QvCSVTableT<T>::_readHeaders(Fields const& fields)
         Qv::LogDebug("QvCSVTableT load: second line of the file should be a list of column headers.\n");
         return false;
     }
-    resize(fields.size(), 0, mDefault);
-    mHeaders = fields;
+    resize(fields.size(), 0, m_default);
+    m_headers = fields;
     return true;
 }
 
@@ -467,10 +467,10 @@ template <class T>
 bool QvCSVTableT<T>::_readRow(Fields const& fields)
 {
     Row row;
-    row.resize(fields.size(), mDefault);
+    row.resize(fields.size(), m_default);
     for (std::size_t column = 0; column < fields.size(); ++column) {
         std::string field = fields[column];
-        clean(field, mDefault);
+        clean(field, m_default);
         if (!field.empty() && !parse(field, row[column])) {
             Qv::LogDebug("QvCSVTableT cannot parse csv token \"%s\"\n", field.c_str());
             return false;

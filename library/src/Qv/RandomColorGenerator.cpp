@@ -7,16 +7,16 @@ namespace QvSim {
 void RandomColorGenerator::setRandomColorBoundaries(
     int redMin, int redMax, int greenMin, int greenMax, int blueMin, int blueMax)
 {
-    mRed = _validBounds(redMin, redMax);
-    mGreen = _validBounds(greenMin, greenMax);
-    mBlue = _validBounds(blueMin, blueMax);
+    m_red = _validBounds(redMin, redMax);
+    m_green = _validBounds(greenMin, greenMax);
+    m_blue = _validBounds(blueMin, blueMax);
 }
 
 Qv::QvColor RandomColorGenerator::generateRandomColor()
 {
-    float const red = _drawChannel(mRed);
-    float const green = _drawChannel(mGreen);
-    float const blue = _drawChannel(mBlue);
+    float const red = _drawChannel(m_red);
+    float const green = _drawChannel(m_green);
+    float const blue = _drawChannel(m_blue);
     return {red, green, blue};
 }
 
@@ -34,9 +34,9 @@ float RandomColorGenerator::_drawChannel(Bounds const& bounds)
     auto const count = static_cast<std::minstd_rand0::result_type>(bounds.maximum - bounds.minimum + 1);
     auto const drawsPerValue = kRange / count;
 
-    auto draw = mGenerator() - std::minstd_rand0::min();
+    auto draw = m_generator() - std::minstd_rand0::min();
     while (draw >= count * drawsPerValue)
-        draw = mGenerator() - std::minstd_rand0::min();
+        draw = m_generator() - std::minstd_rand0::min();
     return static_cast<float>(bounds.minimum + static_cast<int>(draw / drawsPerValue)) / 255.0f;
 }
 

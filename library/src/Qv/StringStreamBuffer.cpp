@@ -5,14 +5,14 @@
 namespace QvSim {
 
 StringStreamBuffer::StringStreamBuffer()
-    : mBuffer(1024, '\0')
+    : m_buffer(1024, '\0')
 {
     rewind();
 }
 
 StringStreamBuffer::StringStreamBuffer(StringStreamBuffer const& other)
     : std::streambuf()
-    , mBuffer(other.mBuffer)
+    , m_buffer(other.m_buffer)
 {
     _setPositions(other.psize(), other.gsize());
 }
@@ -20,7 +20,7 @@ StringStreamBuffer::StringStreamBuffer(StringStreamBuffer const& other)
 StringStreamBuffer& StringStreamBuffer::operator=(StringStreamBuffer const& other)
 {
     if (this != &other) {
-        mBuffer = other.mBuffer;
+        m_buffer = other.m_buffer;
         _setPositions(other.psize(), other.gsize());
     }
     return *this;
@@ -33,13 +33,13 @@ void StringStreamBuffer::rewind()
 
 void StringStreamBuffer::assign(char const* data, std::size_t length)
 {
-    mBuffer.assign(data, length);
+    m_buffer.assign(data, length);
     rewind();
 }
 
 void StringStreamBuffer::resize(std::size_t size)
 {
-    mBuffer.resize(size, '\0');
+    m_buffer.resize(size, '\0');
     rewind();
 }
 
@@ -55,7 +55,7 @@ StringStreamBuffer::int_type StringStreamBuffer::overflow(int_type c)
 
     auto const written = psize();
     auto const read = gsize();
-    mBuffer.resize(static_cast<std::size_t>(static_cast<double>(mBuffer.size()) * 1.4) + 100, '\0');
+    m_buffer.resize(static_cast<std::size_t>(static_cast<double>(m_buffer.size()) * 1.4) + 100, '\0');
     _setPositions(written, read);
 
     *pptr() = traits_type::to_char_type(c);
@@ -65,8 +65,8 @@ StringStreamBuffer::int_type StringStreamBuffer::overflow(int_type c)
 
 void StringStreamBuffer::_setPositions(std::size_t written, std::size_t read)
 {
-    char* const start = mBuffer.data();
-    char* const end = start + mBuffer.size();
+    char* const start = m_buffer.data();
+    char* const end = start + m_buffer.size();
     setg(start, start + read, end);
     setp(start, end);
 

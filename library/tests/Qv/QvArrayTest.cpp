@@ -215,6 +215,8 @@ TEST(QvArray, SurvivesGrowthThatFails)
 
     QvArray<double> numbers;
     EXPECT_THROW(numbers.reserve(std::numeric_limits<unsigned long>::max() / 8 + 2), std::bad_alloc);
+    numbers = {1, 2, 3};
+    EXPECT_THROW(numbers.resize(std::numeric_limits<unsigned long>::max()), std::bad_alloc);
 }
 
 } // namespace

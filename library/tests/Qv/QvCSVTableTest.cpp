@@ -42,8 +42,8 @@ protected:
     std::string newMessages()
     {
         std::string texts;
-        for (; mMessagesRead < mLog.messages().size(); ++mMessagesRead)
-            texts += mLog.messages()[mMessagesRead].text;
+        for (; m_messagesRead < m_log.messages().size(); ++m_messagesRead)
+            texts += m_log.messages()[m_messagesRead].text;
         return texts;
     }
 
@@ -71,8 +71,8 @@ protected:
     path const folder;
 
 private:
-    RecordedLog const mLog;
-    std::size_t mMessagesRead = 0;
+    RecordedLog const m_log;
+    std::size_t m_messagesRead = 0;
 };
 
 TEST_F(QvCSVTable, SavesAndLoadsNumbers)

@@ -44,15 +44,15 @@ public:
     std::vector<Directory> directories() const;
 
     /// The text to open the folder with.
-    std::string const& toNativePath() const { return mPath; }
+    std::string const& toNativePath() const { return m_path; }
 
     /// The text to store or send.
-    std::string const& toUniversalPath() const { return mPath; }
+    std::string const& toUniversalPath() const { return m_path; }
 
     auto operator<=>(Directory const&) const = default;
 
 private:
-    std::string mPath;
+    std::string m_path;
 };
 
 } // namespace QvPlatform

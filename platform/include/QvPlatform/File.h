@@ -22,15 +22,15 @@ public:
     std::string getExtension() const;
 
     /// The text to open the file with.
-    std::string const& toNativePath() const { return mPath; }
+    std::string const& toNativePath() const { return m_path; }
 
     /// The text to store or send.
-    std::string const& toUniversalPath() const { return mPath; }
+    std::string const& toUniversalPath() const { return m_path; }
 
     auto operator<=>(File const&) const = default;
 
 private:
-    std::string mPath;
+    std::string m_path;
 };
 
 } // namespace QvPlatform

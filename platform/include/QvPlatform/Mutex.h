@@ -1,10 +1,64 @@
 #pragma once
 
-#include <mutex>
+#include <atomic>
+#include <cstdint>
 
 namespace QvPlatform {
 
-/// A mutex that its owner thread may lock again; it is free after as many unlocks as locks. Needs no heap.
-using Mutex = std::recursive_mutex;
+/// A mutex that its owner thread may lock again; it is free after as many unlocks as locks.
+///
+/// Every field, named object and counted object carries some: it is small, needs no heap, and costs one atomic step for
+/// each lock and unlock while no other thread wants it. Waiting threads sleep.
+class Mutex
+{
+public:
+    constexpr Mutex() noexcept = default;
+    Mutex(Mutex const&) = delete;
+    Mutex& operator=(Mutex const&) = delete;
+
+    void lock() noexcept
+    {
+        void const* const self = __builtin_thread_pointer();
+        // Nobody but this thread ever enters or removes its own mark.
+        if (m_owner.load(std::memory_order_relaxed) == self) {
+            ++m_repeats;
+            return;
+        }
+        std::uint32_t state = kFree;
+        if (!m_state.compare_exchange_strong(state, kLocked, std::memory_order_acquire, std::memory_order_relaxed))
+            [[unlikely]] {
+            waitAndLock();
+        }
+        m_owner.store(self, std::memory_order_relaxed);
+    }
+
+    void unlock() noexcept
+    {
+        if (m_repeats != 0) {
+            --m_repeats;
+            return;
+        }
+        m_owner.store(nullptr, std::memory_order_relaxed);
+        if (m_state.exchange(kFree, std::memory_order_release) == kAwaited) [[unlikely]] {
+            wakeOne();
+        }
+    }
+
+private:
+    enum State : std::uint32_t
+    {
+        kFree,
+        kLocked,
+        /// Locked, and somebody may be asleep until it is free.
+        kAwaited
+    };
+
+    void waitAndLock() noexcept;
+    void wakeOne() noexcept;
+
+    std::atomic<std::uint32_t> m_state{kFree};
+    std::uint32_t m_repeats = 0;
+    std::atomic<void const*> m_owner{nullptr};
+};
 
 } // namespace QvPlatform

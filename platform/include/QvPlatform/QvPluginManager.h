@@ -49,10 +49,10 @@ private:
         Broken,
     };
 
-    mutable std::recursive_mutex mMutex;
-    std::vector<std::string> mAddedDirectories;
-    std::unordered_map<std::string, std::function<void()>> mBuiltIn;
-    std::unordered_map<std::string, State> mStates;
+    mutable std::recursive_mutex m_mutex;
+    std::vector<std::string> m_addedDirectories;
+    std::unordered_map<std::string, std::function<void()>> m_builtIn;
+    std::unordered_map<std::string, State> m_states;
 };
 
 } // namespace QvPluginSystem

@@ -16,7 +16,7 @@ public:
     double getTime() const;
 
 private:
-    std::int64_t mStart;
+    std::int64_t m_start;
 };
 
 } // namespace Qv

@@ -30,7 +30,7 @@ public:
     /// Lower case, without braces.
     std::string toString() const;
 
-    std::array<std::uint8_t, 16> const& getBytes() const { return mBytes; }
+    std::array<std::uint8_t, 16> const& getBytes() const { return m_bytes; }
 
     auto operator<=>(QvUuid const&) const = default;
 
@@ -38,12 +38,12 @@ private:
     using Bytes = std::array<std::uint8_t, 16>;
 
     explicit constexpr QvUuid(Bytes const& bytes)
-        : mBytes(bytes)
+        : m_bytes(bytes)
     {
     }
 
-    Bytes mBytes;
-    std::uint8_t mAlwaysZero = 0;
+    Bytes m_bytes;
+    std::uint8_t m_alwaysZero = 0;
 };
 
 static_assert(sizeof(QvUuid) == 17);

@@ -52,12 +52,12 @@ private:
     void run();
     bool waitForNextStep();
 
-    mutable std::mutex mMutex;
-    std::condition_variable mResumed;
-    std::thread mThread;
-    State mState = kNotRunning;
-    bool mPauseWanted = false;
-    bool mStopWanted = false;
+    mutable std::mutex m_mutex;
+    std::condition_variable m_resumed;
+    std::thread m_thread;
+    State m_state = kNotRunning;
+    bool m_pauseWanted = false;
+    bool m_stopWanted = false;
 };
 
 } // namespace QvPlatform

@@ -30,7 +30,7 @@ public:
 
 private:
     class Workers;
-    std::unique_ptr<Workers> mWorkers;
+    std::unique_ptr<Workers> m_workers;
 };
 
 /// Runs a container of work units in place, in its order.

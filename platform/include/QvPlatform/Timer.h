@@ -18,7 +18,7 @@ public:
     auto operator<=>(Time const&) const = default;
 
 private:
-    std::int64_t mNanoseconds;
+    std::int64_t m_nanoseconds;
 };
 
 /// How late a sleeping thread may wake up, in seconds: who needs a moment exactly sleeps until so long before it and
@@ -33,7 +33,7 @@ public:
     void start();
     void stop();
 
-    bool isRunning() const { return mRunning; }
+    bool isRunning() const { return m_running; }
 
     /// Back to zero. A running one goes on from there.
     void reset();
@@ -42,9 +42,9 @@ public:
     double elapsed() const;
 
 private:
-    std::int64_t mStart = 0;
-    std::int64_t mMeasured = 0;
-    bool mRunning = false;
+    std::int64_t m_start = 0;
+    std::int64_t m_measured = 0;
+    bool m_running = false;
 };
 
 } // namespace QvSim::Timer

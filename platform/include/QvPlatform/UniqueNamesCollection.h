@@ -31,8 +31,8 @@ private:
         std::set<std::size_t> freed;
     };
 
-    std::unordered_set<std::string> mNames;
-    std::unordered_map<std::string, Numbers> mNumbers;
+    std::unordered_set<std::string> m_names;
+    std::unordered_map<std::string, Numbers> m_numbers;
 };
 
 } // namespace QvSim::StringUtils
