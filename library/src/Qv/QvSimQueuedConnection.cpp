@@ -181,7 +181,13 @@ void QvSimQueuedConnection::init(QvData::FieldBase& source, QvData::FieldBase& s
 {
     m_functor = createFunctor(source, sink);
     if (m_functor) {
+        // Where there is no application the value arrives at once, and its observers may end the fields.
+        QvData::Reference<QvData::FieldBase> const sourceReference(&source);
+        QvData::Reference<QvData::FieldBase> const sinkReference(&sink);
         transferNow(nullptr);
+        if (!sourceReference || !sinkReference) {
+            delete std::exchange(m_functor, nullptr);
+        }
     } else {
         LogDebug("QvSimQueuedConnection: could not create connection from %s -> %s. Check that types match. \n",
             source.getPath().c_str(), sink.getPath().c_str());

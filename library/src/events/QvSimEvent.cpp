@@ -91,8 +91,9 @@ QvSimEvent::~QvSimEvent() = default;
 
 std::shared_ptr<std::string const> const& QvSimEvent::sharedMe()
 {
-    static auto const& identity =
-        *new std::shared_ptr<std::string const>(std::make_shared<std::string>(Process::getHostNameProcessID()));
+    // The text stays for good, so the pointer owns nothing: events copy it without counting.
+    static auto const& identity = *new std::shared_ptr<std::string const>(
+        std::shared_ptr<void>(), new std::string(Process::getHostNameProcessID()));
     return identity;
 }
 
