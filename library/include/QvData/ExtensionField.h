@@ -41,6 +41,8 @@ public:
 
     /// Takes the other's interface and strong or weak mode.
     void _clone(_IField const& other);
+    /// Takes the other's content id and mode, also when the extension is missing at the moment. Tells nobody.
+    void _takeReferenceOf(_IField const& other);
 
     QvSim::QvContentID const& getContentId() const;
     /// A strong reference keeps pointing at an extension that the content registry ignores.

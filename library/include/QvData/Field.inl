@@ -226,8 +226,11 @@ FieldBase* Field<T>::clone(Qv::QvID const& id, Container* parent) const
     if constexpr (std::same_as<T, QvSim::QvExtension*>) {
         copy->_IField<T>::_clone(*this);
         copy->_setType(getType());
+        copy->_takeReferenceOf(*this);
     }
-    Traits::store(copy->m_value, currentValue());
+    if (m_valueFunction || !std::same_as<T, QvSim::QvExtension*>) {
+        Traits::store(copy->m_value, currentValue());
+    }
     copy->_cloneFrom(*this);
     copy->m_range = m_range;
     return copy.release();

@@ -17,6 +17,7 @@ class ValuePointer<QvSim::QvExtension> : public QvSim::QvContentReference
 public:
     ValuePointer(FieldBase* owner, QvSim::QvExtension* extension);
     ValuePointer(ValuePointer const&) = delete;
+    ValuePointer& operator=(ValuePointer const&) = delete;
     ~ValuePointer() override;
 
     using QvSim::QvContentReference::operator=;

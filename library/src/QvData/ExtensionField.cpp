@@ -36,6 +36,12 @@ void _IField<QvSim::QvExtension*>::_clone(_IField const& other)
     enableStrongReference(other.isStrongReference());
 }
 
+void _IField<QvSim::QvExtension*>::_takeReferenceOf(_IField const& other)
+{
+    QvSim::QvContentReference const& source = other.reference();
+    reference() = source;
+}
+
 ExtensionTraits::Stored& _IField<QvSim::QvExtension*>::reference()
 {
     return static_cast<Field<QvSim::QvExtension*>*>(this)->m_value;

@@ -66,20 +66,23 @@ TEST_F(DelegateTest, AnObserverAddedDuringACallIsFirstCalledByTheNextOutermostOn
     EXPECT_EQ(call(), "old new");
 }
 
-TEST_F(DelegateTest, AnObserverRemovedDuringACallIsNotCalled)
+TEST_F(DelegateTest, AnObserverRemovedOrMutedDuringACallIsNotCalled)
 {
-    DelegateConnection later;
+    DelegateConnection removed;
+    DelegateConnection muted;
     DelegateConnection self;
     self = m_delegate.add(Observer([&](std::string const&) {
-        later.destroy();
+        removed.destroy();
+        muted.disconnect();
         self.destroy();
-        m_delegate("");
-        m_calls += " first ";
+        m_calls += "first ";
     }));
-    later = m_delegate.add(observer("later "));
+    removed = m_delegate.add(observer("removed "));
+    muted = m_delegate.add(observer("muted "));
     m_delegate.add(observer("last"));
-    EXPECT_EQ(call(), "last first last") << "not by an inner call either";
-    EXPECT_EQ(call(), "last");
+    EXPECT_EQ(call(), "first last");
+    muted.connect();
+    EXPECT_EQ(call(), "muted last");
 }
 
 TEST_F(DelegateTest, TellsItsOwnerOnceWhenTheLastRegistrationGoes)

@@ -57,6 +57,8 @@ TEST(ExtensionFieldTest, ContentIdsDecideWhetherTwoValuesAreEqual)
 
     extension = nullptr;
     EXPECT_TRUE(field.isEqual(other)) << "both wait for the same extension";
+    std::unique_ptr<FieldBase> const clone(field.clone(nullptr));
+    EXPECT_TRUE(field.isEqual(*clone)) << "a copy waits for it as well";
     EXPECT_FALSE(field.isEqual(ExtensionField()));
     EXPECT_FALSE(field.isInterfaceType());
 }
