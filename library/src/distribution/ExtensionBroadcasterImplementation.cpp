@@ -72,14 +72,14 @@ class Receiver
 public:
     explicit Receiver(References& replicated)
         : m_replicated(replicated)
+        , m_replicatedIDs(idsOf(replicated))
     {
     }
 
     Qv::QvSmartPtr<QvExtension> receive(std::string const& payload)
     {
         PushedExtension pushed;
-        // Where the plug-in of an extension is missing, the payload itself must tell whether that is an object.
-        if (!read(pushed, payload, false) && !read(pushed, payload, true)) {
+        if (!read(pushed, payload)) {
             Qv::LogWarn("ExtensionBroadcaster: Received an extension that cannot be read.\n");
             return {};
         }
@@ -92,14 +92,45 @@ public:
     }
 
 private:
-    bool read(PushedExtension& pushed, std::string const& payload, bool unknownAreObjects)
+    /// The payload does not say which extensions are objects. Of a type that no plug-in provides here only the payload
+    /// itself can tell: it makes sense with the right answers.
+    bool read(PushedExtension& pushed, std::string const& payload)
     {
-        pushed = PushedExtension();
-        return pushed.read(payload, [&](PushedExtension const& extension) {
-            Qv::QvSmartPtr<QvExtension> const present = findOnly(extension.ids.extension);
-            Qv::QvSmartPtr<QvExtension> const known = present ? present : getPrototype(extension.key);
-            return known ? known->toObject() != nullptr : unknownAreObjects;
-        });
+        constexpr int kMostAttempts = 64;
+        std::vector<bool> guesses;
+        for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
+            std::vector<QvFactoryKey> unknown;
+            auto const isObject = [&](PushedExtension const& extension) {
+                if (QvExtension const* const known = findLike(extension)) {
+                    return known->toObject() != nullptr;
+                }
+                std::size_t const place = std::find(unknown.begin(), unknown.end(), extension.key) - unknown.begin();
+                if (place == unknown.size()) {
+                    unknown.push_back(extension.key);
+                }
+                guesses.resize(std::max(guesses.size(), unknown.size()));
+                return bool(guesses[place]);
+            };
+            pushed = PushedExtension();
+            if (pushed.read(payload, isObject)) {
+                return true;
+            }
+            while (!guesses.empty() && guesses.back()) {
+                guesses.pop_back();
+            }
+            if (guesses.empty()) {
+                return false;
+            }
+            guesses.back() = true;
+        }
+        return false;
+    }
+
+    /// The extension that is here already, or one of its type. Null when no plug-in provides that.
+    QvExtension const* findLike(PushedExtension const& pushed)
+    {
+        Qv::QvSmartPtr<QvExtension> const present = findOnly(pushed.ids.extension);
+        return present ? present.get() : getPrototype(pushed.key).get();
     }
 
     /// Null when no plug-in provides the type.
@@ -147,7 +178,8 @@ private:
         prototype->setName(pushed.name.c_str());
         auto const [first, second] = pushed.ids.extension;
         Qv::QvSmartPtr<QvExtension> extension = prototype->clone(QvContentID::createFromWords(first, second));
-        if (extension) {
+        // What comes back after it was gone has its entry already.
+        if (extension && m_replicatedIDs.insert(extension->getContentID()).second) {
             append(m_replicated, extension.get());
         }
         return extension;
@@ -187,6 +219,7 @@ private:
     }
 
     References& m_replicated;
+    IDs m_replicatedIDs;
     std::map<QvFactoryKey, Qv::QvSmartPtr<QvExtension>> m_prototypes;
 };
 
@@ -313,10 +346,14 @@ void ExtensionBroadcasterImplementation::_onNewNetworkApplicationAdded(EventData
 
 void ExtensionBroadcasterImplementation::_pushAllExtensions() const
 {
-    IDs covered;
+    // Extensions write their data meanwhile and may push others.
+    std::vector<Qv::QvSmartPtr<QvExtension>> extensions;
     for (QvContentReference const& reference : m_pushed) {
-        Qv::QvSmartPtr<QvExtension> const extension = reference.getExtension();
-        if (!extension || !extension->getOwner() || covered.contains(reference.getContentID())) {
+        extensions.push_back(reference.getExtension());
+    }
+    IDs covered;
+    for (auto const& extension : extensions) {
+        if (!extension || !extension->getOwner() || covered.contains(extension->getContentID())) {
             continue;
         }
         Qv::LogTrace("ExtensionBroadcaster: Re-pushing %s to applications\n", extension->getName().c_str());

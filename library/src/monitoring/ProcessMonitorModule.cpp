@@ -1,5 +1,6 @@
 #include "monitoring/ProcessMonitorModule.h"
 
+#include "Qv/AllSteps.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
 #include "application/QvApplication.h"
@@ -12,7 +13,6 @@
 #include "monitoring/IProcessMonitorExtension.h"
 
 #include <algorithm>
-#include <exception>
 #include <mutex>
 
 namespace QvSim::Monitoring {
@@ -29,35 +29,6 @@ namespace {
 constexpr double kNoticePeriod = 2.0;
 constexpr double kLongestSilence = 3.0;
 constexpr double kEventChannelPatience = 10.0;
-
-/// Runs steps that all have to be done, whatever one of them throws. The first exception passes on at the end.
-class AllSteps
-{
-public:
-    template <class Step>
-    bool run(Step const& step)
-    {
-        try {
-            step();
-            return true;
-        } catch (...) {
-            if (!m_failure) {
-                m_failure = std::current_exception();
-            }
-            return false;
-        }
-    }
-
-    void finish() const
-    {
-        if (m_failure) {
-            std::rethrow_exception(m_failure);
-        }
-    }
-
-private:
-    std::exception_ptr m_failure;
-};
 
 void logDetected(QvProcessID const& process)
 {
@@ -213,7 +184,7 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
     m_knownCounts[QvProcessID::currentProcessID()] = m_knownCounts.size();
 
     // A process that was not expected is alive all the same.
-    AllSteps steps;
+    Qv::AllSteps steps;
     if (steps.run([&] { _updateApplicationsReadyStatus(); })) {
         announceNewApplication(info);
     }
@@ -223,7 +194,7 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
     AliveProcess& process = m_processes[id];
     process.info.copyProcessInfoOnly(info);
     process.heard = {};
-    _fireEventProcessesAliveChanged();
+    steps.run([&] { _fireEventProcessesAliveChanged(); });
     steps.finish();
     Qv::LogTrace("SimulatorMonitor: Received Spontaneous Alive Notice from %s:%d\n", id.getHostName().c_str(),
         id.getProcessID());
@@ -265,11 +236,14 @@ void ProcessMonitorModule::_fireEventProcessesAliveChanged() const
     for (auto const& extension : getModuleProxy()->getManagedExtensions()) {
         extensions.emplace_back(extension.get());
     }
+    // One that throws every time must not keep those behind it from ever hearing.
+    Qv::AllSteps steps;
     for (auto const& extension : extensions) {
         if (extension) {
-            extension->onProcessesAliveChanged(processes);
+            steps.run([&] { extension->onProcessesAliveChanged(processes); });
         }
     }
+    steps.finish();
 }
 
 void ProcessMonitorModule::onExtensionAdded(QvExtension* extension)
@@ -342,7 +316,7 @@ void ProcessMonitorModule::notifyApplicationsReady()
     Qv::LogInfo("SimulatorMonitor: All %d applications in the simulator are ready.",
         static_cast<int>(m_expectedApplicationCount));
     // They are told once: none may miss it because another one throws or has others unregistered.
-    AllSteps steps;
+    Qv::AllSteps steps;
     for (Listener* const listener : std::set<Listener*>(m_listeners)) {
         if (m_listeners.contains(listener)) {
             steps.run([&] { listener->onApplicationsReady(); });

@@ -1,5 +1,6 @@
 #include "monitoring/UnitSystemImplementation.h"
 
+#include "Qv/AllSteps.h"
 #include "UnitTable.h"
 #include "application/ApplicationContext.h"
 #include "events/EventData.h"
@@ -124,12 +125,14 @@ void UnitSystemImplementation::_onPreferredChanged(EventData const& data)
     m_preferred.setValue(static_cast<eType>(value));
 
     std::lock_guard const lock(m_mutex);
+    Qv::AllSteps steps;
     for (Listener* const listener : std::vector<Listener*>(m_listeners)) {
         // One that an earlier listener has unregistered may be gone.
         if (std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end()) {
-            listener->onPreferredUnitSystemChanged(getPreferred());
+            steps.run([&] { listener->onPreferredUnitSystemChanged(getPreferred()); });
         }
     }
+    steps.finish();
 }
 
 } // namespace QvSim

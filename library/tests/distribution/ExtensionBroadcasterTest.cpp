@@ -13,6 +13,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <stdexcept>
 
 using namespace QvSim;
@@ -187,17 +188,18 @@ TEST_F(ExtensionBroadcasterTest, BringsAPresentCopyUpToDate)
 
 TEST_F(ExtensionBroadcasterTest, LeavesOutWhatNoPluginProvides)
 {
-    QvFactoryKey const missing{QvUuid(), "Test", "Missing", ""};
-    for (bool const isObject : {false, true}) {
-        // In the middle, and last.
-        for (int i = 0; i < 2; ++i) {
-            Qv::QvSmartPtr<QvExtension> const unknown(isObject ? new QvObject : new QvExtension);
-            unknown->_setCreationKey(missing);
-            m_site->add(unknown.get());
-            if (i == 0) {
-                addTank("Third", 3);
-            }
-        }
+    QvFactoryKey const missingExtension{QvUuid(), "Test", "Missing", ""};
+    QvFactoryKey const missingObject{QvUuid(), "Test", "Missing Object", ""};
+    auto const addUnknown = [&](bool isObject) {
+        Qv::QvSmartPtr<QvExtension> const unknown(isObject ? new QvObject : new QvExtension);
+        unknown->_setCreationKey(isObject ? missingObject : missingExtension);
+        m_site->add(unknown.get());
+    };
+    using Objects = std::array<bool, 2>;
+    for (auto const [middle, last] : {Objects{false, false}, {false, true}, {true, false}, {true, true}}) {
+        addUnknown(middle);
+        addTank("Third", 3);
+        addUnknown(last);
         auto const payload = broadcaster()._getPushData(m_site.get());
         forgetSite();
         m_site = receive(payload);

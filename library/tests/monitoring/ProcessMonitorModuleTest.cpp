@@ -51,10 +51,14 @@ public:
         for (QvProcessInfo const& process : processes) {
             hosts.push_back(process.isCurrentProcess() ? "self" : process.getProcessID().getHostName());
         }
+        if (fails) {
+            throw std::runtime_error("process list");
+        }
     }
 
     int reports = 0;
     std::vector<std::string> hosts;
+    bool fails = false;
 };
 
 struct ReadyListener : SimulatorMonitor::Listener
@@ -221,6 +225,16 @@ TEST_F(ProcessMonitorTest, AProcessIsAliveUntilItIsSilentForThreeSeconds)
     EXPECT_EQ(m_list->reports, reports + 1);
     EXPECT_TRUE(monitor().areAllApplicationsReady());
     EXPECT_FALSE(monitor().isDataStoreNode());
+}
+
+TEST_F(ProcessMonitorTest, AnExtensionThatFailsKeepsNoOtherFromHearing)
+{
+    Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+    auto const& second = *new ProcessList(extension.get());
+    m_application->add(extension.get());
+    m_list->fails = true;
+    receive({"b", 2});
+    EXPECT_THAT(second.hosts, ElementsAre("b", "self"));
 }
 
 TEST_F(ProcessMonitorTest, AProcessThatWasNotExpectedIsAliveAllTheSame)

@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <stdexcept>
 #include <vector>
 
 namespace {
@@ -101,11 +102,18 @@ TEST_F(UnitSystemImplementationTest, IgnoresUnitSystemsThatDoNotExist)
     EXPECT_EQ(listener.heard, Heard{UnitSystem::kMetric});
 }
 
-TEST_F(UnitSystemImplementationTest, ListenersMayLeaveWhileTheyAreTold)
+TEST_F(UnitSystemImplementationTest, ListenersMayLeaveAndFailWhileTheyAreTold)
 {
     Listener second;
+    Listener third;
     units().registerListener(&second);
-    listener.react = [&] { units().unregisterListener(&second); };
+    units().registerListener(&third);
+    listener.react = [&] {
+        units().unregisterListener(&second);
+        throw std::runtime_error("listener");
+    };
     request(UnitSystem::kUSCustomary);
     EXPECT_EQ(second.heard, Heard{UnitSystem::kMetric});
+    EXPECT_EQ(third.heard, (Heard{UnitSystem::kMetric, UnitSystem::kUSCustomary}));
+    units().unregisterListener(&third);
 }
