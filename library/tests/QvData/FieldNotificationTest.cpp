@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <functional>
 #include <memory>
@@ -20,7 +21,7 @@ using QvData::FieldBase;
 
 namespace {
 
-std::size_t sAllocations = 0;
+std::atomic<std::size_t> sAllocations = 0;
 
 /// top / group / speed, told in this order: the speed's connection, top's observer, the group's, the speed's own two.
 class FieldNotificationTest : public ::testing::Test
