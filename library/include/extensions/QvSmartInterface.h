@@ -26,7 +26,6 @@ public:
     QvSmartInterface(QvExtension* extension) { bind(extension, implementationAs<T>(extension)); }
 
     template <class U>
-
     requires std::is_base_of_v<QvExtension, U> QvSmartInterface(Qv::QvSmartPtr<U> const& extension)
         : QvSmartInterface(static_cast<QvExtension*>(extension.get()))
     {
@@ -34,7 +33,6 @@ public:
 
     /// Asks the other handle's implementation for a T.
     template <class U>
-
     requires(!std::is_same_v<U, T>) QvSmartInterface(QvSmartInterface<U> const& other)
         : QvSmartInterface(other.getExtension())
     {

@@ -71,6 +71,7 @@ private:
     void _connectToRegistry();
     void _disconnectFromRegistry();
     void setTarget(QvExtension* extension);
+    QvExtension* findTarget() const;
 
     // The last known target, also while it dies: the news of its end is told by address. Only the weak pointer beside
     // it tells whether the extension may be used.

@@ -40,7 +40,7 @@ QvContentReference& QvContentReference::operator=(QvContentID const& id)
 {
     _disconnectFromRegistry();
     m_id = id;
-    setTarget(QvContentRegistry::getExtension(m_id));
+    setTarget(findTarget());
     _connectToRegistry();
     return *this;
 }
@@ -95,6 +95,12 @@ void QvContentReference::_updateBaseReference() const
     }
 }
 
+QvExtension* QvContentReference::findTarget() const
+{
+    // Damaged content may be registered under the null id, which names nothing here.
+    return m_id.isNull() ? nullptr : QvContentRegistry::getExtension(m_id);
+}
+
 void QvContentReference::setTarget(QvExtension* extension)
 {
     m_target = extension;
@@ -141,7 +147,7 @@ void QvContentReference::_connectToRegistry()
             QvContentRegistry::addListener(this, ancestor);
         }
         if (m_strong) {
-            _updateExtension(QvContentRegistry::getExtension(m_id));
+            _updateExtension(findTarget());
         }
     } else if (!m_strong && QvContentRegistry::isIgnored(m_target)) {
         _updateExtension(nullptr);

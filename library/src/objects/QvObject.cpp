@@ -257,15 +257,15 @@ void QvObject::_addExtensionToList(QvExtension* extension)
     }
     extension->_setOwner(this);
 
-    if (hasImplementation()) {
+    // Each hook may send the child away, or even bring it back: whoever comes next knows that already.
+    Place& place = m_places.at(extension);
+    if (place.stay == Stay::kNew && hasImplementation()) {
         static constexpr PluginFault kFault{Qv::LogDebug,
             "QvObject: fatal error in '%s' onExtensionAdded while adding '%s'. [%s]\n",
             "QvObject: unhandled exception in '%s' onExtensionAdded while adding '%s'.\n"};
         callPlugin(
             kFault, [&] { getIObject()->onExtensionAdded(extension); }, *this, *extension);
     }
-    // The implementation may have sent the child away, or have brought it back since, which the listeners know then.
-    Place& place = m_places.at(extension);
     if (place.stay != Stay::kNew) {
         return;
     }

@@ -61,8 +61,12 @@ TEST_F(QvContentReferenceTest, ResolvesWheneverItsExtensionIsThere)
     EXPECT_EQ(reference.getContentID(), id);
     EXPECT_EQ(reference.getContentPath().getPath(), "qv://E");
 
+    // Also while damaged content has the null id.
+    auto const damaged = make("damaged");
+    damaged->_setContentID(QvContentID());
     reference = static_cast<QvExtension*>(nullptr);
     EXPECT_FALSE(reference.isSet());
+    EXPECT_FALSE(reference.getTarget());
     EXPECT_EQ(reference.getContentPath().getPath(), "");
 }
 

@@ -88,13 +88,21 @@ public:
 
     ~Child() override = default;
 
-    void onAddToOwner(QvObject* owner) override { m_events.push_back(getName() + " into " + owner->getName()); }
+    void onAddToOwner(QvObject* owner) override
+    {
+        m_events.push_back(getName() + " into " + owner->getName());
+        if (leavesAtOnce) {
+            owner->remove(getProxy());
+        }
+    }
 
     void onRemoveFromOwner(QvObject* owner) override
     {
         m_events.push_back(getName() + " out of " + owner->getName());
         owner->remove(getProxy());
     }
+
+    bool leavesAtOnce = false;
 
 private:
     std::vector<std::string>& m_events;
@@ -267,11 +275,16 @@ TEST(QvObject, TellsTheChildThenItsImplementationThenTheListeners)
     };
     object->registerListener(&listener);
     auto const child = make("pump");
-    new Child(child.get(), listener.events);
+    auto* const pump = new Child(child.get(), listener.events);
     object->add(child);
     object->remove(child);
     EXPECT_THAT(
         listener.events, ElementsAre("pump into box", "added", "box+pump", "removed", "pump out of box", "box-pump"));
+
+    listener.events.clear();
+    pump->leavesAtOnce = true;
+    object->add(child);
+    EXPECT_THAT(listener.events, ElementsAre("pump into box", "removed", "pump out of box", "box-pump"));
 }
 
 TEST(QvObject, GoesOnWhenItsImplementationThrowsOrChangesTheChildren)
