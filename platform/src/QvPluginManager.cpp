@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <dlfcn.h>
 #include <exception>
+#include <mutex>
 
 namespace QvPluginSystem {
 namespace {

@@ -1,7 +1,8 @@
 #pragma once
 
+#include "QvPlatform/Mutex.h"
+
 #include <functional>
-#include <mutex>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -49,7 +50,7 @@ private:
         Broken,
     };
 
-    mutable std::recursive_mutex m_mutex;
+    mutable QvPlatform::Mutex m_mutex;
     std::vector<std::string> m_addedDirectories;
     std::unordered_map<std::string, std::function<void()>> m_builtIn;
     std::unordered_map<std::string, State> m_states;
