@@ -12,6 +12,10 @@ namespace Qv {
 template <class T>
 class QvWeakPtr;
 
+/// A pointer to U serves as a pointer to T.
+template <class U, class T>
+concept PointsToA = std::is_convertible_v<U*, T*>;
+
 /// Shares the ownership of a counted object (see QvRefCount). One thread at a time uses a pointer; pointers to the same
 /// object may live on different threads.
 ///
@@ -41,10 +45,15 @@ public:
     {
     }
 
-    template <class U>
-    requires std::is_convertible_v<U*, T*> QvSmartPtr(QvSmartPtr<U> const& other)
-    noexcept
+    template <PointsToA<T> U>
+    QvSmartPtr(QvSmartPtr<U> const& other) noexcept
         : QvSmartPtr(static_cast<T*>(other.get()))
+    {
+    }
+
+    template <PointsToA<T> U>
+    QvSmartPtr(QvSmartPtr<U>&& other) noexcept
+        : m_ptr(other.detach())
     {
     }
 
@@ -98,6 +107,8 @@ public:
     }
 
 private:
+    template <class U>
+    friend class QvSmartPtr;
     friend class QvWeakPtr<T>;
 
     /// Gives the reference away without releasing it.

@@ -5,7 +5,6 @@
 
 #include <functional>
 #include <memory>
-#include <type_traits>
 #include <utility>
 
 namespace Qv {
@@ -22,8 +21,8 @@ public:
     /// The object must be alive (or on its way down on this very thread, which leaves the pointer null).
     QvWeakPtr(T* object) { observe(object); }
 
-    template <class U>
-    requires std::is_convertible_v<U*, T*> QvWeakPtr(QvSmartPtr<U> const& object)
+    template <PointsToA<T> U>
+    QvWeakPtr(QvSmartPtr<U> const& object)
         : QvWeakPtr(static_cast<T*>(object.get()))
     {
     }
@@ -50,8 +49,8 @@ public:
         return *this;
     }
 
-    template <class U>
-    requires std::is_convertible_v<U*, T*> QvWeakPtr& operator=(QvSmartPtr<U> const& object)
+    template <PointsToA<T> U>
+    QvWeakPtr& operator=(QvSmartPtr<U> const& object)
     {
         return *this = static_cast<T*>(object.get());
     }

@@ -69,6 +69,12 @@ TEST(QvSmartPtr, KeepsTheObjectUntilTheLastOneGoes)
     EXPECT_EQ(first, nullptr);
     EXPECT_EQ(moved->count(), 1);
     EXPECT_EQ(events, "");
+
+    QvSmartPtr<Derived> derived(new Derived);
+    QvSmartPtr<Object> base = derived;
+    EXPECT_EQ(base->count(), 2);
+    base = std::move(derived);
+    EXPECT_EQ(base->count(), 1);
 }
 
 TEST(QvSmartPtr, OwnsTheNewObjectBeforeItReleasesTheOldOne)
