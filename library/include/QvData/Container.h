@@ -110,6 +110,7 @@ private:
     void removeDyingField(FieldBase* field) noexcept;
     void adopt(FieldBase* field, iterator position);
     void detach(FieldBase* field, std::size_t index);
+    void countOutputs(FieldBase const& field, int change) const;
 
     Types::FieldTypeEnum m_fieldType = Types::kUndefined;
     std::uint32_t m_nextInternalIdentifier = 1;

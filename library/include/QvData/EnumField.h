@@ -12,7 +12,6 @@ namespace QvData {
 /// any other view must not outlive the field.
 template <class E>
 requires std::is_enum_v<E>
-
 class Field<E>
 {
 public:

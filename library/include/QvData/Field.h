@@ -57,7 +57,6 @@ public:
     }
 
     template <class U>
-
     requires(std::convertible_to<U const&, T> && !std::same_as<U, T> && !std::derived_from<U, FieldBase>) Field&
     operator=(U const& value)
     {

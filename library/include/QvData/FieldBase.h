@@ -228,6 +228,8 @@ private:
     void notifyPathChanged() const;
     void appendPathPrefix(std::string& path, std::size_t following) const;
     void countConnectedOutput(int change) const;
+    /// Adds up this field and those below it.
+    void countWatchedOutputs(int& connected, int& observed) const;
     void tellListeners(void (FieldListener::*operation)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection) const;
 
     Qv::QvSmartPtr<RefCheck> m_refCheck;

@@ -12,7 +12,6 @@ namespace QvData {
 /// A typed view of a Field<QvSim::QvExtension*> whose extensions have the interface I. A view that made its field
 /// deletes it, unless the field belongs to its container; any other view must not outlive the field.
 template <class I>
-
 requires(!std::is_same_v<I, QvSim::QvExtension> && !std::is_same_v<I, Qv::QvMaterial>) class Field<I*>
 {
 public:

@@ -9,7 +9,6 @@ namespace QvData {
 
 /// An array of pointers to extensions that have the interface I.
 template <class I>
-
 requires(!std::is_same_v<I, QvSim::QvExtension> && !std::is_same_v<I, Qv::QvMaterial>) class FieldArray<Field<I*>>
 {
 public:

@@ -221,6 +221,23 @@ void Container::_validateInternalIdentifier(FieldBase* field)
     }
 }
 
+/// The owner counts the connected and the observed outputs that come or go with the field.
+void Container::countOutputs(FieldBase const& field, int change) const
+{
+    QvSim::QvExtension* const owner = field.getFieldType() == Types::kOutput ? getOwnerExtension() : nullptr;
+    if (!owner) {
+        return;
+    }
+    int connected = 0;
+    int observed = 0;
+    field.countWatchedOutputs(connected, observed);
+    OwnerExtension::countConnectedOutputs(*owner, change * connected);
+    OwnerExtension::countObservedOutputs(*owner, change * observed);
+    if (change < 0 && (connected || observed)) {
+        OwnerExtension::traceNegativeCounts(*owner, field);
+    }
+}
+
 void Container::adopt(FieldBase* field, iterator position)
 {
     _validateInternalIdentifier(field);
@@ -231,16 +248,7 @@ void Container::adopt(FieldBase* field, iterator position)
     field->_setParentHasObservers(hasAny(kParentHasObservers) || hasObservers());
     field->_setParentHasConnections(hasAny(kParentHasConnections) || _hasOutgoingConnections());
 
-    if (field->getFieldType() == Types::kOutput) {
-        if (QvSim::QvExtension* const owner = getOwnerExtension()) {
-            if (field->_hasOutgoingConnections()) {
-                OwnerExtension::countConnectedOutput(*owner, 1);
-            }
-            if (field->hasConnectedObservers()) {
-                OwnerExtension::incrementObservedOutputs(*owner);
-            }
-        }
-    }
+    countOutputs(*field, 1);
     if (hasAny(kParentHasObservers) || hasConnectedObservers()) {
         _notifyLater(*this);
     }
@@ -332,21 +340,7 @@ void Container::detach(FieldBase* field, std::size_t index)
     if (field->isDeletable()) {
         OwnerExtension::destroyConnections(*field);
     }
-    if (field->getFieldType() == Types::kOutput) {
-        if (QvSim::QvExtension* const owner = getOwnerExtension()) {
-            bool const isConnected = field->_hasOutgoingConnections();
-            bool const isObserved = field->hasConnectedObservers();
-            if (isConnected) {
-                OwnerExtension::countConnectedOutput(*owner, -1);
-            }
-            if (isObserved) {
-                OwnerExtension::decrementObservedOutputs(*owner);
-            }
-            if (isConnected || isObserved) {
-                OwnerExtension::traceNegativeCounts(*owner, *field);
-            }
-        }
-    }
+    countOutputs(*field, -1);
 
     // What reacted to the end of a connection may have changed the order.
     if (index < m_children.size() && m_children[index] == field) {

@@ -263,7 +263,12 @@ bool FieldBase::setParent(Container* parent)
         return false;
     }
     if (m_parent) {
+        // Whoever hears of it may move or destroy both.
+        NotificationScope const scope(this, parent ? static_cast<FieldBase*>(parent) : this);
         m_parent->_removeField(this);
+        if (!scope.goesOn() || m_parent || (parent && parent->_isSelfOrBelow(*this))) {
+            return false;
+        }
     }
     if (parent) {
         parent->_addField(this);
@@ -341,7 +346,7 @@ DelegateConnection FieldBase::addObserver(std::function<void(FieldBase const&)> 
     }
     if (!hasConnectedObservers() && getFieldType() == Types::kOutput) {
         if (QvSim::QvExtension* const owner = getOwnerExtension()) {
-            OwnerExtension::incrementObservedOutputs(*owner);
+            OwnerExtension::countObservedOutputs(*owner, 1);
         }
     }
     if (!m_observers) {
@@ -355,7 +360,7 @@ void FieldBase::onLastObserverRemoved() const
 {
     if (getFieldType() == Types::kOutput) {
         if (QvSim::QvExtension* const owner = getOwnerExtension()) {
-            OwnerExtension::decrementObservedOutputs(*owner);
+            OwnerExtension::countObservedOutputs(*owner, -1);
         }
     }
     for (FieldBase* const child : getChildren()) {
@@ -471,8 +476,19 @@ void FieldBase::countConnectedOutput(int change) const
 {
     if (getFieldType() == Types::kOutput) {
         if (QvSim::QvExtension* const owner = getOwnerExtension()) {
-            OwnerExtension::countConnectedOutput(*owner, change);
+            OwnerExtension::countConnectedOutputs(*owner, change);
         }
+    }
+}
+
+void FieldBase::countWatchedOutputs(int& connected, int& observed) const
+{
+    if (getFieldType() == Types::kOutput) {
+        connected += _hasOutgoingConnections();
+        observed += hasObservers();
+    }
+    for (FieldBase const* const child : getChildren()) {
+        child->countWatchedOutputs(connected, observed);
     }
 }
 

@@ -13,19 +13,19 @@ char const* nameOf(QvSim::QvExtension const& extension)
     return extension.getName().c_str();
 }
 
-void countConnectedOutput(QvSim::QvExtension& extension, int change)
+void countConnectedOutputs(QvSim::QvExtension& extension, int change)
 {
     extension.getFieldsContainer()->mOutputIsConnected += change;
 }
 
-void incrementObservedOutputs(QvSim::QvExtension& extension)
+void countObservedOutputs(QvSim::QvExtension& extension, int change)
 {
-    extension.getFieldsContainer()->incrementOutputObserversCount();
-}
-
-void decrementObservedOutputs(QvSim::QvExtension& extension)
-{
-    extension.getFieldsContainer()->decrementOutputObserversCount();
+    for (; change > 0; --change) {
+        extension.getFieldsContainer()->incrementOutputObserversCount();
+    }
+    for (; change < 0; ++change) {
+        extension.getFieldsContainer()->decrementOutputObserversCount();
+    }
 }
 
 void traceNegativeCounts(QvSim::QvExtension& extension, FieldBase const& removedField)

@@ -11,11 +11,11 @@ class FieldBase;
 
 namespace OwnerExtension {
 
-/// An output of the extension got its first outgoing connection (1) or lost the last one (-1).
-void countConnectedOutput(QvSim::QvExtension& extension, int change);
+/// So many outputs of the extension got their first outgoing connection or, below zero, lost the last one.
+void countConnectedOutputs(QvSim::QvExtension& extension, int change);
 
-void incrementObservedOutputs(QvSim::QvExtension& extension);
-void decrementObservedOutputs(QvSim::QvExtension& extension);
+/// The same for observers; the extension's listeners hear of each output.
+void countObservedOutputs(QvSim::QvExtension& extension, int change);
 
 /// Traces counts that fell below zero when the field left its container.
 void traceNegativeCounts(QvSim::QvExtension& extension, FieldBase const& removedField);

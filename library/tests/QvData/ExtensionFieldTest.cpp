@@ -140,18 +140,26 @@ TEST(ExtensionOutputsTest, ObservedOutputsAreCounted)
     EXPECT_EQ(fields.mOutputIsObserved, 0);
 }
 
-TEST(ExtensionOutputsTest, AnObservedOutputTakesItsCountAlong)
+TEST(ExtensionOutputsTest, AMovedContainerTakesTheCountsOfItsOutputsAlong)
 {
     Extension const from(new QvSim::QvExtension);
     Extension const to(new QvSim::QvExtension);
-    std::unique_ptr<FieldBase> const output(Field<int>("output", nullptr).clone(from->getOutputContainer()));
-    output->addObserver([](FieldBase const&) {});
-    EXPECT_EQ(from->getFieldsContainer()->mOutputIsObserved, 1);
-    output->setParent(to->getOutputContainer());
-    EXPECT_EQ(from->getFieldsContainer()->mOutputIsObserved, 0);
-    EXPECT_EQ(to->getFieldsContainer()->mOutputIsObserved, 1);
-    output->setParent(nullptr);
-    EXPECT_EQ(to->getFieldsContainer()->mOutputIsObserved, 0);
+    Field<int> sink("sink", nullptr);
+    std::unique_ptr<FieldBase> const group(Container("group", nullptr).clone(from->getOutputContainer()));
+    Field<int> output("output", static_cast<Container*>(group.get()));
+    output.addObserver([](FieldBase const&) {}).disconnect();
+    RecordingConnection const connection(output, sink, [](FieldBase const&) {});
+
+    auto const expectCounts = [](Extension const& extension, int count) {
+        EXPECT_EQ(extension->getFieldsContainer()->mOutputIsObserved, count);
+        EXPECT_EQ(extension->getFieldsContainer()->mOutputIsConnected, count);
+    };
+    expectCounts(from, 1);
+    group->setParent(to->getOutputContainer());
+    expectCounts(from, 0);
+    expectCounts(to, 1);
+    group->setParent(nullptr);
+    expectCounts(to, 0);
 }
 
 } // namespace

@@ -134,6 +134,17 @@ TEST_F(FieldNotificationTest, APropertyObserverMayRemoveTheFieldThatItHearsOf)
     EXPECT_TRUE(m_group->empty());
 }
 
+TEST_F(FieldNotificationTest, AMoveEndsWhenItsReportRemovesTheNewParent)
+{
+    auto* const target = new Container("target", &m_top);
+    target->_setDeletable(true);
+    m_place = "group";
+    m_action = [this] { m_top.removeField("target"); };
+    EXPECT_FALSE(m_speed->setParent(target));
+    EXPECT_EQ(m_speed->getParent(), nullptr);
+    delete m_speed;
+}
+
 TEST_F(FieldNotificationTest, ChangingAValueAllocatesNothing)
 {
     Field<int> unwatched("unwatched", nullptr);
