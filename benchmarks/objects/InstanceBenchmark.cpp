@@ -91,11 +91,7 @@ void synchronizeReplacedChildren(benchmark::State& state)
 
 BENCHMARK(instantiate)->RangeMultiplier(4)->Range(256, 16384)->Unit(benchmark::kMillisecond)->Complexity();
 BENCHMARK(synchronize)->RangeMultiplier(4)->Range(256, 16384)->Unit(benchmark::kMillisecond)->Complexity();
-BENCHMARK(synchronizeInApplication)
-    ->RangeMultiplier(4)
-    ->Range(256, 16384)
-    ->Unit(benchmark::kMillisecond)
-    ->Complexity();
+BENCHMARK(synchronizeInApplication)->RangeMultiplier(4)->Range(256, 16384)->Unit(benchmark::kMillisecond)->Complexity();
 BENCHMARK(synchronizeReplacedChildren)
     ->RangeMultiplier(4)
     ->Range(256, 16384)

@@ -130,7 +130,7 @@ public:
 private:
     static void warn() { Qv::LogWarn("KinematicRecorder: the Kinematic Recorder is not in the application.\n"); }
 
-    Status const m_status;
+    Status const m_status{};
 };
 
 class InvalidSimulatorMonitor final : public SimulatorMonitor

@@ -15,21 +15,13 @@ namespace QvSim {
 
 IApplicationExtension::~IApplicationExtension() = default;
 
-void IApplicationExtension::onAddToApplication(QvApplication*)
-{
-}
+void IApplicationExtension::onAddToApplication(QvApplication*) {}
 
-void IApplicationExtension::onRemoveFromApplication(QvApplication*)
-{
-}
+void IApplicationExtension::onRemoveFromApplication(QvApplication*) {}
 
-void IApplicationExtension::onPreUpdate()
-{
-}
+void IApplicationExtension::onPreUpdate() {}
 
-void IApplicationExtension::onPostUpdate()
-{
-}
+void IApplicationExtension::onPostUpdate() {}
 
 void IApplicationExtension::_setApplication(QvApplication* application)
 {
@@ -63,31 +55,19 @@ void IApplicationExtension::_setApplication(QvApplication* application)
 
 IApplicationListener::~IApplicationListener() = default;
 
-void IApplicationListener::onApplicationModeChange(eApplicationMode, eApplicationMode)
-{
-}
+void IApplicationListener::onApplicationModeChange(eApplicationMode, eApplicationMode) {}
 
-void IApplicationListener::onSimulationPauseChanged(bool)
-{
-}
+void IApplicationListener::onSimulationPauseChanged(bool) {}
 
-void IApplicationListener::onError(std::string const&)
-{
-}
+void IApplicationListener::onError(std::string const&) {}
 
-IApplicationSequence::IApplicationSequence(QvExtension*)
-{
-}
+IApplicationSequence::IApplicationSequence(QvExtension*) {}
 
 IApplicationSequence::~IApplicationSequence() = default;
 
-void IApplicationSequence::onApplicationModeChange(eApplicationMode, eApplicationMode)
-{
-}
+void IApplicationSequence::onApplicationModeChange(eApplicationMode, eApplicationMode) {}
 
-void IApplicationSequence::doPreApplicationModeChangeAction(eApplicationMode, eApplicationMode)
-{
-}
+void IApplicationSequence::doPreApplicationModeChangeAction(eApplicationMode, eApplicationMode) {}
 
 bool IApplicationSequence::canApplicationModeChange(eApplicationMode, eApplicationMode)
 {
@@ -101,19 +81,13 @@ bool IApplicationSequence::requestApplicationModeChange(eApplicationMode mode)
 
 // IAnimation
 
-IAnimation::IAnimation(QvExtension*)
-{
-}
+IAnimation::IAnimation(QvExtension*) {}
 
 IAnimation::~IAnimation() = default;
 
-void IAnimation::animateOnPreUpdate()
-{
-}
+void IAnimation::animateOnPreUpdate() {}
 
-void IAnimation::animateOnPostUpdate()
-{
-}
+void IAnimation::animateOnPostUpdate() {}
 
 // Markers
 
