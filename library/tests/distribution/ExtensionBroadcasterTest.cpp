@@ -170,6 +170,7 @@ TEST_F(ExtensionBroadcasterTest, BringsAPresentCopyUpToDate)
     auto const payload = broadcaster()._getPushData(m_site.get());
 
     first->removeInput("added");
+    first->addInput("added", QvData::Types::kContainerType, QvExtension::kLastIndex);
     first->addInput("extra", QvData::Types::kIntegerType, QvExtension::kLastIndex);
     setLevel(first.get(), 10);
     setLevel(second.get(), 20);
