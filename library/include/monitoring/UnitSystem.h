@@ -8,8 +8,9 @@
 namespace QvSim {
 
 /// In which units the simulation shows its values, and the conversions into them and back. Fields hold SI units, with
-/// angles in radians, temperatures in degrees Celsius and liquids in litres. The application's context answers it. Any
-/// thread may convert.
+/// angles in radians, temperatures in degrees Celsius and liquids in litres. The application's context answers it.
+///
+/// Any thread may convert between given units and register listeners. The preference belongs to the simulation thread.
 class UnitSystem
 {
 public:

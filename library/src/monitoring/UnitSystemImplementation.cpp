@@ -122,10 +122,11 @@ void UnitSystemImplementation::_onPreferredChanged(EventData const& data)
         return;
     }
     m_requestUnderWay = false;
-    m_preferred.setValue(static_cast<eType>(value));
 
+    // The lock comes first: a listener that another thread registers meanwhile is told either value whole.
     std::lock_guard const lock(m_mutex);
     Qv::AllSteps steps;
+    steps.run([&] { m_preferred.setValue(static_cast<eType>(value)); });
     for (Listener* const listener : std::vector<Listener*>(m_listeners)) {
         // One that an earlier listener has unregistered may be gone.
         if (std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end()) {
