@@ -7,7 +7,7 @@ function(qv_tests program folder)
     return()
   endif()
   add_executable(${program} ${sources})
-  target_include_directories(${program} PRIVATE ${folder} ${PROJECT_SOURCE_DIR}/platform/tests) # RecordedLog.h
+  target_include_directories(${program} PRIVATE ${folder} ${PROJECT_SOURCE_DIR}/platform/tests) # RecordedLog.h ...
   target_link_libraries(${program} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
   add_test(NAME ${program} COMMAND ${program})
   set_tests_properties(${program} PROPERTIES TIMEOUT 600)

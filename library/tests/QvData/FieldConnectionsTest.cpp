@@ -1,3 +1,4 @@
+#include "FieldTree.h"
 #include "QvData/Container.h"
 #include "QvData/Field.h"
 #include "QvData/FieldListener.h"
@@ -15,23 +16,7 @@ using QvData::FieldBase;
 
 namespace {
 
-/// top / group / speed, where every place notes who is told of which change.
-class FieldConnectionsTest : public ::testing::Test
-{
-protected:
-    std::function<void(FieldBase const&)> note(std::string const& who)
-    {
-        return [this, who](FieldBase const& source) { m_calls += who + "(" + source.getID().str() + ") "; };
-    }
-
-    std::string take() { return std::exchange(m_calls, ""); }
-
-    std::string m_calls;
-    Container m_top{"top", nullptr};
-    Container m_group{"group", &m_top};
-    Field<int> m_speed{"speed", &m_group};
-    Field<int> m_sink{"sink", nullptr};
-};
+using FieldConnectionsTest = FieldTree;
 
 TEST_F(FieldConnectionsTest, TellsConnectionsThenParentsThenItsOwnObservers)
 {

@@ -1,3 +1,4 @@
+#include "CountedAllocations.h"
 #include "QvData/Container.h"
 #include "QvData/Field.h"
 #include "QvData/Reference.h"
@@ -5,11 +6,8 @@
 
 #include <gtest/gtest.h>
 
-#include <atomic>
-#include <cstdlib>
 #include <functional>
 #include <memory>
-#include <new>
 #include <string>
 #include <utility>
 
@@ -20,8 +18,6 @@ using QvData::Field;
 using QvData::FieldBase;
 
 namespace {
-
-std::atomic<std::size_t> sAllocations = 0;
 
 /// top / group / speed, told in this order: the speed's connection, top's observer, the group's, the speed's own two.
 class FieldNotificationTest : public ::testing::Test
@@ -169,25 +165,3 @@ TEST_F(FieldNotificationTest, ChangingAValueAllocatesNothing)
 }
 
 } // namespace
-
-// The compiler inlines one of the pair and wonders about the other.
-#pragma GCC diagnostic ignored "-Wmismatched-new-delete"
-
-void* operator new(std::size_t size)
-{
-    ++sAllocations;
-    if (void* const memory = std::malloc(size)) {
-        return memory;
-    }
-    throw std::bad_alloc();
-}
-
-void operator delete(void* memory) noexcept
-{
-    std::free(memory);
-}
-
-void operator delete(void* memory, std::size_t) noexcept
-{
-    std::free(memory);
-}

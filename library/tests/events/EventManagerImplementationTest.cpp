@@ -1,5 +1,6 @@
 #include "events/EventManagerImplementation.h"
 
+#include "CountedAllocations.h"
 #include "RecordedLog.h"
 #include "events/EventListenerList.h"
 #include "events/EventManagerInternal.h"
@@ -9,8 +10,6 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <cstdlib>
-#include <new>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -23,8 +22,6 @@ using QvSim::EventManagerImplementation;
 using QvSim::QvEventDispatcher;
 
 namespace {
-
-thread_local long sAllocations = 0;
 
 class EventManagerTest : public testing::Test
 {
@@ -56,28 +53,6 @@ protected:
 };
 
 } // namespace
-
-// The compiler inlines one of the pair and wonders about the other.
-#pragma GCC diagnostic ignored "-Wmismatched-new-delete"
-
-void* operator new(std::size_t size)
-{
-    ++sAllocations;
-    if (void* const memory = std::malloc(size)) {
-        return memory;
-    }
-    throw std::bad_alloc();
-}
-
-void operator delete(void* memory) noexcept
-{
-    std::free(memory);
-}
-
-void operator delete(void* memory, std::size_t) noexcept
-{
-    std::free(memory);
-}
 
 TEST_F(EventManagerTest, CallbacksRunInOrderOnTheWholePayload)
 {
@@ -198,7 +173,7 @@ TEST_F(EventManagerTest, SendingAndDeliveringTakesMemoryOnce)
     for (int i = 0; i < 4; ++i) {
         frame(); // the queues grow to their size
     }
-    long const before = sAllocations;
+    std::size_t const before = sAllocations;
     frame();
     EXPECT_LE(sAllocations - before, 10);
     EXPECT_EQ(sum, 50);
