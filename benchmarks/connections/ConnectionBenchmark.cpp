@@ -121,11 +121,33 @@ void graphLife(benchmark::State& state)
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 
+/// Many connections of one output, made and ended in the same order.
+void fanOut(benchmark::State& state)
+{
+    Ends const ends;
+    Field<double> source("value", 0.0, ends.from->getOutputContainer());
+    std::vector<std::unique_ptr<Field<double>>> sinks;
+    for (std::int64_t i = 0; i < state.range(0); ++i) {
+        sinks.push_back(std::make_unique<Field<double>>("value", 0.0, ends.to->getInputContainer()));
+    }
+    for (auto _ : state) {
+        std::vector<std::unique_ptr<QvConnection>> connections;
+        for (auto const& sink : sinks) {
+            connections.push_back(std::make_unique<QvConnection>(&source, sink.get(), false));
+        }
+        for (auto& connection : connections) {
+            connection = nullptr;
+        }
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+
 BENCHMARK(setField);
 BENCHMARK(transfer<double>);
 BENCHMARK(transfer<int>);
 BENCHMARK(transferInContainer);
 BENCHMARK(graphTransfer)->Arg(10000);
+BENCHMARK(fanOut)->Arg(1000)->Arg(100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(graphLife)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 
 } // namespace

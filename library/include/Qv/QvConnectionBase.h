@@ -69,6 +69,13 @@ protected:
     QvConnectionFunctor* m_functor = nullptr;
     bool m_inSorter = false;
     bool m_outputToParameter = false;
+
+private:
+    friend class QvData::FieldBase;
+
+    // Whether source and sink have it in their lists. They set this, and need not search.
+    bool m_isListedBySource = false;
+    bool m_isListedBySink = false;
 };
 
 } // namespace Qv

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Qv/FindFromEnds.h"
 #include "Qv/QvArray.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/Mutex.h"
@@ -111,12 +112,9 @@ public:
     void removeQvRefCountSubscriber(Subscriber* subscriber)
     {
         std::lock_guard const lock(m_mutex);
-        // Short-lived observers registered last: search from the end.
-        for (Subscriber** entry = m_subscribers.end(); entry != m_subscribers.begin();) {
-            if (*--entry == subscriber) {
-                m_subscribers.erase(entry);
-                return;
-            }
+        Subscriber** const entry = findFromEnds(m_subscribers.begin(), m_subscribers.end(), subscriber);
+        if (entry != m_subscribers.end()) {
+            m_subscribers.erase(entry);
         }
     }
 

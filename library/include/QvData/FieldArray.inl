@@ -57,7 +57,7 @@ template <class T>
 FieldArray<T>::~FieldArray()
 {
     FieldArrayBase::_clearObservers();
-    // The elements die in the order of their index, and a dying child is looked for from the back.
+    // The elements die in the order of their index. The last child goes without a shift of the others.
     std::reverse(m_children.begin(), m_children.end());
     // Who hears of their death finds an empty array.
     auto const elements = std::move(m_items);

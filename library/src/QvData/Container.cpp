@@ -1,6 +1,7 @@
 #include "QvData/Container.h"
 
 #include "OwnerExtension.h"
+#include "Qv/FindFromEnds.h"
 #include "QvData/FieldArray.inl"
 #include "QvData/FieldInternal.h"
 #include "QvData/FieldProducers.h"
@@ -357,14 +358,13 @@ void Container::detach(FieldBase* field, std::size_t index)
 
 void Container::_removeField(FieldBase* field)
 {
-    // From the back: containers are cleared and arrays are shrunk from there.
-    auto const found = std::find(m_children.rbegin(), m_children.rend(), field);
-    if (found == m_children.rend()) {
+    auto const found = Qv::findFromEnds(m_children.begin(), m_children.end(), field);
+    if (found == m_children.end()) {
         Qv::LogDebug(
             "Container::removeField: Field %s doesn't exist in container %s \r\n", field->getID().str(), getID().str());
         return;
     }
-    detach(field, static_cast<std::size_t>(m_children.rend() - found - 1));
+    detach(field, static_cast<std::size_t>(found - m_children.begin()));
     _notifyChanged(*this);
 }
 

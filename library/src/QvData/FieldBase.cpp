@@ -1,6 +1,7 @@
 #include "QvData/FieldBase.h"
 
 #include "OwnerExtension.h"
+#include "Qv/FindFromEnds.h"
 #include "Qv/QvConnectionBase.h"
 #include "QvData/Container.h"
 #include "QvData/Delegate.h"
@@ -34,27 +35,17 @@ std::string const& pooledDescription(std::string const& text)
 
 /// Takes an entry out of a list that may be walked at this moment: then it leaves a gap.
 template <class T>
-bool removeOnce(std::vector<T*>& list, T* entry, bool walked, bool& hasGaps)
+void removeFrom(std::vector<T*>& list, T* entry, bool walked, bool& hasGaps)
 {
-    // When a field goes, its connections go from the last to the first.
-    auto const found = std::find(list.rbegin(), list.rend(), entry);
-    if (found == list.rend()) {
-        return false;
+    auto const found = Qv::findFromEnds(list.begin(), list.end(), entry);
+    if (found == list.end()) {
+        return;
     }
     if (walked) {
         *found = nullptr;
         hasGaps = true;
     } else {
-        list.erase(std::next(found).base());
-    }
-    return true;
-}
-
-template <class T>
-void addOnce(std::vector<T*>& list, T* entry)
-{
-    if (std::find(list.begin(), list.end(), entry) == list.end()) {
-        list.push_back(entry);
+        list.erase(found);
     }
 }
 
@@ -455,14 +446,14 @@ void FieldBase::_notifyPropertyChangedToChildren(FieldBase const& source) const
 
 void FieldBase::registerListener(FieldListener* listener)
 {
-    if (isValid()) {
-        addOnce(m_listeners, listener);
+    if (isValid() && std::find(m_listeners.begin(), m_listeners.end(), listener) == m_listeners.end()) {
+        m_listeners.push_back(listener);
     }
 }
 
 void FieldBase::unregisterListener(FieldListener* listener)
 {
-    removeOnce(m_listeners, listener, m_walks > 0, m_hasGaps);
+    removeFrom(m_listeners, listener, m_walks > 0, m_hasGaps);
 }
 
 bool FieldBase::_hasOutgoingConnections() const
@@ -503,7 +494,9 @@ void FieldBase::_addConnection(Qv::QvConnectionBase* connection)
 {
     if (connection->getSource() == this) {
         bool const isFirst = !_hasOutgoingConnections();
-        addOnce(m_outgoingConnections, connection);
+        if (!std::exchange(connection->m_isListedBySource, true)) {
+            m_outgoingConnections.push_back(connection);
+        }
         if (isFirst) {
             countConnectedOutput(1);
             for (FieldBase* const child : getChildren()) {
@@ -512,7 +505,9 @@ void FieldBase::_addConnection(Qv::QvConnectionBase* connection)
         }
         tellListeners(&FieldListener::onOutgoingConnectionAdded, connection);
     } else if (connection->getSink() == this) {
-        addOnce(m_incomingConnections, connection);
+        if (!std::exchange(connection->m_isListedBySink, true)) {
+            m_incomingConnections.push_back(connection);
+        }
         tellListeners(&FieldListener::onIncomingConnectionAdded, connection);
     } else {
         Qv::LogDebug("FieldBase::_addConnection: Field '%s' received a connection that is irrevelant!\n", m_id.str());
@@ -522,8 +517,11 @@ void FieldBase::_addConnection(Qv::QvConnectionBase* connection)
 void FieldBase::_removeConnection(Qv::QvConnectionBase* connection)
 {
     if (connection->getSource() == this) {
-        bool const removed = removeOnce(m_outgoingConnections, connection, m_walks > 0, m_hasGaps);
-        if (removed && !_hasOutgoingConnections()) {
+        bool const wasListed = std::exchange(connection->m_isListedBySource, false);
+        if (wasListed) {
+            removeFrom(m_outgoingConnections, connection, m_walks > 0, m_hasGaps);
+        }
+        if (wasListed && !_hasOutgoingConnections()) {
             for (FieldBase* const child : getChildren()) {
                 child->_setParentHasConnections(hasAny(kParentHasConnections));
             }
@@ -531,7 +529,9 @@ void FieldBase::_removeConnection(Qv::QvConnectionBase* connection)
         }
         tellListeners(&FieldListener::onOutgoingConnectionRemoved, connection);
     } else if (connection->getSink() == this) {
-        std::erase(m_incomingConnections, connection);
+        if (std::exchange(connection->m_isListedBySink, false)) {
+            removeFrom(m_incomingConnections, connection, false, m_hasGaps);
+        }
         tellListeners(&FieldListener::onIncomingConnectionRemoved, connection);
     }
 }
