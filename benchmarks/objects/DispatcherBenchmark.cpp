@@ -59,11 +59,10 @@ void addAndRemoveAll(benchmark::State& state)
 
 BENCHMARK(addAndRemoveAll)->Arg(1000)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
 
-/// The first to come are the first to go. No module manages them: a module keeps its extensions in their order, which
-/// takes longer.
+/// The first to come are the first to go. A module that manages them closes the gap in its list each time.
 void removeOldestFirst(benchmark::State& state)
 {
-    Content const content(state.range(0), false);
+    Content const content(state.range(0), state.range(1) != 0);
     for (auto _ : state) {
         for (auto const& extension : content.extensions) {
             content.dispatcher->addExtension(extension.get());
@@ -75,7 +74,14 @@ void removeOldestFirst(benchmark::State& state)
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 
-BENCHMARK(removeOldestFirst)->Arg(1000)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
+BENCHMARK(removeOldestFirst)
+    ->ArgNames({"extensions", "managed"})
+    ->Args({1000, 0})
+    ->Args({100000, 0})
+    ->Args({1000, 1})
+    ->Args({10000, 1})
+    ->Args({100000, 1})
+    ->Unit(benchmark::kMillisecond);
 
 /// Content is withdrawn from the modules and offered again.
 void ignoreAndUnignore(benchmark::State& state)

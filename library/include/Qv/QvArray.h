@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstring>
 #include <functional>
 #include <initializer_list>
 #include <iterator>
@@ -181,7 +182,16 @@ public:
     /// Removes the element at the position and answers the position, where its successor stands now.
     T* erase(T* position)
     {
-        truncate(std::move(position + 1, m_end, position));
+        if constexpr (kMovesAsMemory) {
+            alignas(T) std::byte removed[sizeof(T)];
+            std::memcpy(removed, static_cast<void*>(position), sizeof(T));
+            std::memmove(static_cast<void*>(position), static_cast<void*>(position + 1),
+                static_cast<std::size_t>(m_end - position - 1) * sizeof(T));
+            std::memcpy(static_cast<void*>(m_end - 1), removed, sizeof(T));
+            truncate(m_end - 1);
+        } else {
+            truncate(std::move(position + 1, m_end, position));
+        }
         return position;
     }
 
@@ -240,6 +250,8 @@ private:
         }
     }
 
+    /// A class that knows itself to live on when its bytes are moved says so with a member of this name.
+    static constexpr bool kMovesAsMemory = requires { requires T::kIsRelocatable; };
     static constexpr bool kMovesSafely = std::is_nothrow_move_constructible_v<T>;
 
     /// Elements whose move cannot fail are moved, so that they keep what a copy leaves behind (callbacks, counts).

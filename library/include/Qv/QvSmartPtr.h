@@ -25,6 +25,9 @@ template <class T>
 class QvSmartPtr
 {
 public:
+    /// Arrays shift pointers as plain memory.
+    static constexpr bool kIsRelocatable = true;
+
     QvSmartPtr() noexcept = default;
 
     QvSmartPtr(T* object) noexcept

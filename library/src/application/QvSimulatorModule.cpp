@@ -1,5 +1,6 @@
 #include "application/QvSimulatorModule.h"
 
+#include "Qv/FindFromEnds.h"
 #include "Qv/FlagGuard.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
@@ -212,11 +213,7 @@ bool QvSimulatorModule::_removeManagedExtension(QvExtension* extension)
 {
     auto const places = m_managedPlaces.find(extension);
     if (places != m_managedPlaces.end()) {
-        // Content leaves in the opposite order of its coming: what is searched stands near the end.
-        auto* entry = m_managedExtensions.end() - 1;
-        while (entry->get() != extension) {
-            --entry;
-        }
+        auto* const entry = Qv::findFromEnds(m_managedExtensions.begin(), m_managedExtensions.end(), extension);
         // The list may hold the last reference.
         Qv::QvSmartPtr<QvExtension> const removed = *entry;
         m_managedExtensions.erase(entry);
