@@ -15,6 +15,7 @@
 #include "extensions/ISimulatorModule.h"
 #include "extensions/QvFactoryKey.h"
 #include "extensions/QvSmartInterface.h"
+#include "objects/ExtensionList.h"
 #include "objects/IAcceptSimulatorModule.h"
 #include "objects/IObject.h"
 
@@ -106,7 +107,8 @@ public:
     /// What was added from outside, in the order of addition.
     Qv::QvArray<QvSmartInterface<ISimulatorModule>> const& getModules() const { return m_modules; }
 
-    Qv::QvArray<QvSmartInterface<IExtension>> const& getExtensions() const { return m_extensions; }
+    /// As above. Valid until an extension comes or goes.
+    Qv::QvArray<QvSmartInterface<IExtension>> const& getExtensions() const { return m_extensions.get(); }
 
     /// The application's own modules, in the order of creation.
     Qv::QvArray<QvSmartInterface<IExtension>> const& getInternals() const { return m_internals; }
@@ -134,7 +136,8 @@ private:
     Qv::QvSmartPtr<QvContentDispatcher> m_contentDispatcher;
     QvSimulatorModuleSequence m_moduleSequence;
     Qv::QvArray<QvSmartInterface<ISimulatorModule>> m_modules;
-    Qv::QvArray<QvSmartInterface<IExtension>> m_extensions;
+    /// Whoever looks at it closes its gaps.
+    mutable ExtensionList<QvSmartInterface<IExtension>> m_extensions;
     Qv::QvArray<QvSmartInterface<IExtension>> m_internals;
     QvSmartInterface<ProfilerModule> m_profilerModule;
     QvSmartInterface<Monitoring::ProcessMonitorModule> m_processMonitorModule;

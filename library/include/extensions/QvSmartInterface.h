@@ -47,6 +47,13 @@ public:
 
     QvSmartInterface(QvSmartInterface const&) = default;
 
+    QvSmartInterface(QvSmartInterface&& other) noexcept
+        : m_extension(std::move(other.m_extension))
+        , m_object(std::move(other.m_object))
+        , m_interface(std::exchange(other.m_interface, nullptr))
+    {
+    }
+
     /// What the handle held is released last: whatever its end sets off finds the handle in its new state.
     QvSmartInterface& operator=(QvSmartInterface other) noexcept
     {

@@ -66,18 +66,6 @@ void addOnce(List& list, Value const& value)
     }
 }
 
-/// Content leaves in the opposite order of its coming, as a rule: what is searched stands near the end.
-template <class List, class Value>
-void eraseLast(List& list, Value const& value)
-{
-    for (std::size_t i = list.size(); i > 0; --i) {
-        if (list[i - 1] == value) {
-            list.erase(list.begin() + i - 1);
-            return;
-        }
-    }
-}
-
 void setExecuteLaterManager(ApplicationContextData& services, ExecuteLaterManager* manager)
 {
     std::lock_guard const lock(services.m_executeLaterMutex);
@@ -191,7 +179,7 @@ void ApplicationObject::onAddToApplication(QvApplication* application)
         createInternalModules(services);
         // From here on these hold what is added from outside.
         m_modules.clear();
-        m_extensions.clear();
+        m_extensions = {};
     }
 
     QvWeakInterface<ApplicationObject> const self(getProxy());
@@ -318,7 +306,7 @@ void ApplicationObject::removeModule(QvExtension* extension)
             m_syncDoneByGraphicsModule = false;
         }
         m_contentDispatcher->unRegisterModule(module);
-        eraseLast(m_modules, module);
+        m_modules.eraseOnce(module);
         module->getModuleProxy()->_onRemoveFromApplication(getApplication());
         if (type == kDynamicsEngine) {
             becomeMaster(false);
@@ -351,7 +339,9 @@ void ApplicationObject::addContent(QvExtension* extension)
     if (!isChild(*extension)) {
         return;
     }
-    addOnce(m_extensions, QvSmartInterface<IExtension>(extension));
+    if (!m_extensions.contains(extension)) {
+        m_extensions.add(extension);
+    }
     if (implementationAs<NetworkConfiguration>(extension)) {
         m_networkConfiguration = extension;
         _enableNetwork(true);
@@ -370,7 +360,7 @@ void ApplicationObject::removeContent(QvExtension* extension)
         }
     }
     m_contentDispatcher->removeExtension(extension);
-    eraseLast(m_extensions, QvSmartInterface<IExtension>(extension));
+    m_extensions.remove(extension);
 }
 
 // Network
