@@ -1,8 +1,11 @@
 #include "QvPlatform/Log.h"
 #include "application/QvApplication.h"
 #include "application/QvSimulatorModule.h"
+#include "extensions/IAnimation.h"
 
 #include <benchmark/benchmark.h>
+
+#include <vector>
 
 namespace {
 
@@ -60,6 +63,46 @@ BENCHMARK(startAndEnd)
     ->Args({20, 10000})
     ->Args({500, 0})
     ->Args({1000, 0})
+    ->Unit(benchmark::kMillisecond);
+
+struct Animation : QvSim::IExtension, QvSim::IAnimation
+{
+    explicit Animation(QvSim::QvExtension* proxy)
+        : IExtension(proxy, 0)
+        , IAnimation(proxy)
+    {
+    }
+};
+
+/// Content that comes and goes at the top level, the first to come first. The time is given for one extension: it must
+/// not grow with the number of the others.
+void topLevelContent(benchmark::State& state)
+{
+    auto const application = makeApplication(0, 0);
+    std::vector<Qv::QvSmartPtr<QvSim::QvExtension>> extensions;
+    for (std::int64_t i = 0; i < state.range(0); ++i) {
+        extensions.emplace_back(new QvSim::QvExtension);
+        if (state.range(1) != 0) {
+            new Animation(extensions.back().get());
+        }
+    }
+    for (auto _ : state) {
+        for (auto const& extension : extensions) {
+            application->add(extension.get());
+        }
+        for (auto const& extension : extensions) {
+            application->remove(extension.get());
+        }
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+
+BENCHMARK(topLevelContent)
+    ->ArgNames({"extensions", "animated"})
+    ->Args({1000, 0})
+    ->Args({40000, 0})
+    ->Args({1000, 1})
+    ->Args({40000, 1})
     ->Unit(benchmark::kMillisecond);
 
 } // namespace

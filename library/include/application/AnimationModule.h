@@ -7,6 +7,7 @@
 #include "extensions/QvSmartInterface.h"
 
 #include <cstdint>
+#include <unordered_map>
 #include <vector>
 
 namespace QvSim {
@@ -32,9 +33,12 @@ private:
     bool isMaster() const;
     void animate(eApplicationMode mode, char const* hookName, void (IAnimation::*hook)());
     void _makeSureAnimationsAreSorted();
+    void append(QvExtension* extension);
 
     /// Places of removed animations are empty until the next sort.
     std::vector<QvSmartInterface<IAnimation>> m_animations;
+    /// Where each stands, once for each time that it was added.
+    std::unordered_multimap<IAnimation const*, std::size_t> m_places;
     bool m_needsSorting = false;
     std::uint32_t m_lastSorterBuild = 0;
 };

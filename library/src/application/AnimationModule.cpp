@@ -39,7 +39,13 @@ void AnimationModule::onExtensionAdded(QvExtension* extension)
     }
     _addManagedExtension(extension);
     m_needsSorting = true;
+    append(extension);
+}
+
+void AnimationModule::append(QvExtension* extension)
+{
     m_animations.emplace_back(extension);
+    m_places.emplace(m_animations.back().get(), m_animations.size() - 1);
 }
 
 void AnimationModule::onExtensionRemoved(QvExtension* extension)
@@ -51,12 +57,12 @@ void AnimationModule::onExtensionRemoved(QvExtension* extension)
     }
     // The list may hold the last reference.
     Qv::QvSmartPtr<QvExtension> const removed(extension);
-    for (auto& entry : m_animations) {
-        if (entry.get() == animation) {
-            // The place goes before the next walk: an animation that is being called may have taken this one out.
-            entry = {};
-        }
+    auto const [first, last] = m_places.equal_range(animation);
+    for (auto place = first; place != last; ++place) {
+        // The place goes before the next walk: an animation that is being called may have taken this one out.
+        m_animations[place->second] = {};
     }
+    m_places.erase(first, last);
     m_needsSorting = true;
     _removeManagedExtension(extension);
 }
@@ -101,14 +107,17 @@ void AnimationModule::_makeSureAnimationsAreSorted()
     if (!m_needsSorting && sorter.getLastBuildNumber() == m_lastSorterBuild) {
         return;
     }
-    std::erase_if(m_animations, [](auto const& entry) { return !entry; });
-    if (m_animations.size() >= 2) {
-        Qv::QvArray<Qv::QvSmartPtr<QvExtension>> extensions;
-        for (auto const& animation : m_animations) {
+    Qv::QvArray<Qv::QvSmartPtr<QvExtension>> extensions;
+    for (auto const& animation : m_animations) {
+        if (animation) {
             extensions.emplace_back(animation.getExtension());
         }
-        sorter.sortExtensions(extensions);
-        m_animations.assign(extensions.begin(), extensions.end());
+    }
+    sorter.sortExtensions(extensions);
+    m_animations.clear();
+    m_places.clear();
+    for (auto const& extension : extensions) {
+        append(extension.get());
     }
     m_needsSorting = false;
     m_lastSorterBuild = sorter.getLastBuildNumber();
