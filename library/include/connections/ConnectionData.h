@@ -109,7 +109,7 @@ private:
     void followOwner();
     void _setError();
     void _onErrorChanged(int id);
-    void _removeErrorFromOwner();
+    void _removeErrorFromOwner(std::string const& successor = {});
     void _onUpdateConnectionData(QvData::FieldBase const& changed);
     void _onUpdateConnectionProperty();
     void _onUpdateExtension(QvData::FieldBase const& changed);
@@ -127,6 +127,10 @@ private:
     mutable End m_source;
     mutable End m_sink;
     Qv::QvWeakPtr<QvSim::QvExtension> m_trackedOwner;
+    /// Among the errors of the tracked owner.
+    QvData::Reference<QvData::FieldBase> m_shownError;
+    /// Errors are copied with an extension, and come before the records.
+    bool m_mayHaveOldErrors;
     bool m_disabledButValid = false;
     /// Set while one runs.
     Update* m_update = nullptr;

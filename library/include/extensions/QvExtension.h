@@ -31,6 +31,8 @@ namespace QvData {
 
 class Container;
 class FieldBase;
+template <class T>
+class Reference;
 
 } // namespace QvData
 
@@ -161,6 +163,10 @@ public:
     /// Removes the texts that equal the given one or, when `exact` is false, contain it.
     void removeError(std::string const& text, bool exact);
     void clearErrors();
+    void _removeErrorsEndingWith(std::string const& ending);
+    /// Puts an error in the place of one that this has answered before, behind the others when there is none, and
+    /// answers its field. An empty one only takes the other away. Whoever shows thousands finds his own so.
+    QvData::FieldBase* _replaceError(QvData::Reference<QvData::FieldBase> const& error, std::string const& successor);
     unsigned long getErrorCount() const;
     /// Empty beyond the end. The text may change or go as soon as another thread changes the list.
     std::string const& getError(unsigned long index) const;

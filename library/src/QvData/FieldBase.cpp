@@ -428,14 +428,20 @@ void FieldBase::_notifyPropertyChangedToParents(FieldBase const& source) const
 
 void FieldBase::_notifyPropertyChangedToChildren(FieldBase const& source) const
 {
+    auto const& children = getChildren();
+    if (children.empty()) {
+        return;
+    }
     NotificationScope const scope(this, &source);
     // Observers may add and remove children.
-    for (std::size_t i = 0; scope.goesOn() && i < getChildren().size(); ++i) {
-        FieldBase const& child = *getChildren()[i];
-        NotificationScope const childScope(&child, &source);
-        if (child.m_propertyObservers) {
-            (*child.m_propertyObservers)(source);
+    for (std::size_t i = 0; scope.goesOn() && i < children.size(); ++i) {
+        FieldBase const& child = *children[i];
+        if (!child.m_propertyObservers) {
+            child._notifyPropertyChangedToChildren(source);
+            continue;
         }
+        NotificationScope const childScope(&child, &source);
+        (*child.m_propertyObservers)(source);
         if (childScope.goesOn()) {
             child._notifyPropertyChangedToChildren(source);
         }

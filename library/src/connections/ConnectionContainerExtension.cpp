@@ -118,9 +118,11 @@ void ConnectionContainerExtension::onLoaded(std::istream&, int)
 std::uint32_t ConnectionContainerExtension::create(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback)
 {
     auto const count = static_cast<std::uint32_t>(m_connections.size());
+    QvSim::QvExtension const* const sinkExtension = sink ? sink->getOwnerExtension() : nullptr;
     for (std::uint32_t i = 0; source && sink && i < count; ++i) {
         ConnectionContainerData const& record = m_connections[i];
-        if (record.getSource() == source && record.getSink() == sink) {
+        // The sink tells most records apart, and most sinks their extension.
+        if (record.getSinkExtension() == sinkExtension && record.getSink() == sink && record.getSource() == source) {
             if (record.isFeedback() != feedback) {
                 Qv::LogDebug(
                     "ConnectionContainerExtension::create: connection between %s and %s already exits, but the "

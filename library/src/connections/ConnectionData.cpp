@@ -78,6 +78,7 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
     , m_source{m_sourceExtension, m_sourceField, {}, {}, {}}
     , m_sink{m_sinkExtension, m_sinkField, {}, {}, {}}
     , m_trackedOwner(getOwnerExtension())
+    , m_mayHaveOldErrors(m_trackedOwner && m_trackedOwner.get()->getErrorCount() > 0)
 {
     m_error->_setDeletable(true);
     m_sourceExtension.enableStrongReference(true);
@@ -434,6 +435,7 @@ void ConnectionData::_onUpdateConnectionProperty()
     }
     _removeErrorFromOwner();
     m_trackedOwner = owner;
+    m_mayHaveOldErrors = true;
     if (owner) {
         _onUpdateConnection();
     } else {
@@ -536,15 +538,9 @@ void ConnectionData::_setError()
     }
 }
 
-void ConnectionData::_onErrorChanged(int id)
+void ConnectionData::_onErrorChanged(int)
 {
-    _removeErrorFromOwner();
-    QvExtension* const owner = getOwnerExtension();
-    if (id != kNoError && owner) {
-        Mute const muteSource(m_source.extensionObserver);
-        Mute const muteSink(m_sink.extensionObserver);
-        owner->addError(getError(), false);
-    }
+    _removeErrorFromOwner(getError());
 }
 
 void ConnectionData::_removeError()
@@ -554,20 +550,22 @@ void ConnectionData::_removeError()
     setIfDifferent(*m_error, kNoError);
 }
 
-void ConnectionData::_removeErrorFromOwner()
+void ConnectionData::_removeErrorFromOwner(std::string const& successor)
 {
     QvExtension* const owner = m_trackedOwner.get();
-    if (!owner || owner->getErrorCount() == 0) {
+    if (!owner || (successor.empty() && owner->getErrorCount() == 0)) {
         return;
     }
     Mute const muteSource(m_source.extensionObserver);
     Mute const muteSink(m_sink.extensionObserver);
     std::string const identifier = _getConnectionIdentifier();
-    for (unsigned long i = owner->getErrorCount(); i > 0; --i) {
-        if (owner->getError(i - 1).ends_with(identifier)) {
-            owner->removeError(i - 1);
-        }
+    // Others may have written to the list.
+    if (m_mayHaveOldErrors || (m_shownError && !m_shownError->toString().ends_with(identifier))) {
+        m_mayHaveOldErrors = false;
+        m_shownError = static_cast<FieldBase*>(nullptr);
+        owner->_removeErrorsEndingWith(identifier);
     }
+    m_shownError = owner->_replaceError(m_shownError, successor);
 }
 
 } // namespace QvContent

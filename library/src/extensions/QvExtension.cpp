@@ -1,12 +1,14 @@
 #include "extensions/QvExtension.h"
 
 #include "QvData/FieldProducers.h"
+#include "QvData/Reference.h"
 #include "QvPlatform/Log.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "objects/QvContentRegistry.h"
 
+#include <cstdlib>
 #include <mutex>
 
 namespace QvSim {
@@ -82,14 +84,20 @@ bool addText(Texts& texts, std::string const& text)
     return true;
 }
 
-void removeTexts(Texts& texts, std::string const& text, bool exact)
+template <class Matches>
+void removeTextsIf(Texts& texts, Matches const& matches)
 {
     for (std::size_t i = texts.size(); i-- > 0;) {
-        std::string const& item = texts[i].getValue();
-        if (exact ? item == text : item.find(text) != std::string::npos) {
+        if (matches(texts[i].getValue())) {
             texts.remove(i);
         }
     }
+}
+
+void removeTexts(Texts& texts, std::string const& text, bool exact)
+{
+    removeTextsIf(
+        texts, [&](std::string const& item) { return exact ? item == text : item.find(text) != std::string::npos; });
 }
 
 std::string const& textAt(Texts const& texts, unsigned long index)
@@ -371,6 +379,29 @@ void QvExtension::removeError(std::string const& text, bool exact)
 {
     std::lock_guard const lock(m_errorLock);
     removeTexts(m_fields->getErrors(), text, exact);
+}
+
+void QvExtension::_removeErrorsEndingWith(std::string const& ending)
+{
+    std::lock_guard const lock(m_errorLock);
+    removeTextsIf(m_fields->getErrors(), [&](std::string const& item) { return item.ends_with(ending); });
+}
+
+QvData::FieldBase* QvExtension::_replaceError(
+    QvData::Reference<QvData::FieldBase> const& error, std::string const& successor)
+{
+    std::lock_guard const lock(m_errorLock);
+    Texts& errors = m_fields->getErrors();
+    if (!error) {
+        return successor.empty() ? nullptr : &(errors.add() = successor);
+    }
+    // Elements are named by their index.
+    std::size_t const index = std::strtoul(error->getID().str(), nullptr, 10);
+    if (successor.empty()) {
+        errors.remove(index);
+        return nullptr;
+    }
+    return &(errors[index] = successor);
 }
 
 void QvExtension::clearErrors()

@@ -170,8 +170,10 @@ TEST(QvArray, KeepsTheObjectsOfItsPointersWhileItGrows)
         array.insert(array.begin() + index / 2, new Object(living));
         ASSERT_EQ(living, index + 1);
     }
+    Object const* const next = array[8].get();
     array.eraseOnce(array[7]);
     EXPECT_EQ(living, 39);
+    EXPECT_EQ(array[7].get(), next);
     array.clear();
     EXPECT_EQ(living, 0);
 }

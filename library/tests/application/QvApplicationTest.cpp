@@ -280,7 +280,14 @@ TEST_F(ApplicationTest, ModulesAndExtensionsHaveTheirOwnDoors)
     auto const found = m_application->findExtensionsByName("same", true);
     ASSERT_EQ(found.size(), 2u);
     EXPECT_EQ(found[0], object.get());
+    Qv::QvSmartPtr<QvExtension> const second(new QvExtension);
+    Qv::QvSmartPtr<QvExtension> const third(new QvExtension);
+    m_application->add(second.get());
+    m_application->add(third.get());
     EXPECT_TRUE(m_application->remove(object.get()));
+    EXPECT_EQ(m_application->getExtensionCount(), 2u);
+    EXPECT_EQ(m_application->getExtension(0), second.get());
+    EXPECT_EQ(m_application->getExtension(1), third.get());
 
     m_application->removeModule(module);
     EXPECT_EQ(m_application->getModuleCount(), 0u);

@@ -114,6 +114,30 @@ TEST_F(ConnectionContainerTest, ARecordThatCannotConnectSaysWhy)
     EXPECT_EQ(m_node->getErrorCount(), 2u); // each record knows its own text
 }
 
+TEST_F(ConnectionContainerTest, ARecordTouchesItsOwnErrorOnly)
+{
+    // A copy of an extension has the errors before it has the records.
+    m_node->addError("Invalid Connection: Target not found [2]", false);
+    ConnectionContainerData& record = connect();
+    ASSERT_EQ(record._getConnectionIdentifier(), " [2]");
+    EXPECT_EQ(errors(), "");
+
+    m_node->addError("first", false);
+    record["Sink Field"].setValue(std::string("Inputs.other"));
+    m_node->addError("last", false);
+    record.setSource(nullptr);
+    EXPECT_EQ(errors(), "first\nInvalid Connection: Source and sink fields not found [2]\nlast\n");
+    m_node->removeError(0ul);
+    record.set(m_out.get(), m_in.get(), false);
+    EXPECT_EQ(errors(), "last\n");
+
+    // Somebody else writes over the record's text.
+    record.setSink(nullptr);
+    m_node->getFieldsContainer()->getErrors()[1] = "other";
+    record.setSink(m_in.get());
+    EXPECT_EQ(errors(), "last\nother\n");
+}
+
 TEST_F(ConnectionContainerTest, ARecordMayChangeOrGoWhileItsFirstValueMoves)
 {
     Field<int> other("other", 0, m_second->getInputContainer());
