@@ -284,20 +284,25 @@ bool ConnectionData::_validateConnection()
     if (!m_connection) {
         return false;
     }
-    FieldBase const* const source = m_connection->getSource();
-    FieldBase const* const sink = m_connection->getSink();
+    FieldBase* const source = m_connection->getSource();
+    FieldBase* const sink = m_connection->getSink();
     // A field that moved with the container around it has kept its connection, which knows the old extensions.
-    bool const isValid = source && sink && source == m_source.field.get() && sink == m_sink.field.get() &&
-                         m_sourceExtension.getValue() == source->getOwnerExtension() &&
-                         m_sinkExtension.getValue() == sink->getOwnerExtension() &&
-                         m_connection->getSourceNode() == source->getOwnerExtension() &&
-                         m_connection->getSinkNode() == sink->getOwnerExtension() && _extensionsValid() &&
-                         m_sourceField.getValue() == source->getPath() && m_sinkField.getValue() == sink->getPath() &&
-                         m_feedback.getValue() == m_connection->isFeedback();
-    if (!isValid) {
-        destroyConnection();
+    bool const hasItsEnds = source && sink && source == m_source.field.get() && sink == m_sink.field.get() &&
+                            m_sourceExtension.getValue() == source->getOwnerExtension() &&
+                            m_sinkExtension.getValue() == sink->getOwnerExtension() &&
+                            m_connection->getSourceNode() == source->getOwnerExtension() &&
+                            m_connection->getSinkNode() == sink->getOwnerExtension() &&
+                            m_sourceField.getValue() == source->getPath() && m_sinkField.getValue() == sink->getPath();
+    if (hasItsEnds && _extensionsValid() && m_feedback.getValue() == m_connection->isFeedback()) {
+        return true;
     }
-    return isValid;
+    // Ends that are still the right ones need not be looked for again.
+    QvData::Reference<FieldBase> const knownSource(hasItsEnds ? source : nullptr);
+    QvData::Reference<FieldBase> const knownSink(hasItsEnds ? sink : nullptr);
+    destroyConnection();
+    m_source.field = knownSource;
+    m_sink.field = knownSink;
+    return false;
 }
 
 void ConnectionData::_onUpdateConnection()
