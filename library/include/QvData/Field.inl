@@ -3,6 +3,7 @@
 #include "QvData/Container.h"
 #include "QvData/Field.h"
 #include "QvData/FieldVisitor.h"
+#include "QvData/NotificationScope.h"
 #include "QvData/TransferValueConverter.h"
 #include "QvPlatform/Log.h"
 
@@ -140,8 +141,9 @@ bool Field<T>::setValidRange(T const& minimum, T const& maximum) requires kHasRa
     if (!m_range.set(minimum, maximum)) {
         return false;
     }
+    NotificationScope const scope(this, this);
     this->_notifyPropertyChangedToParents(*this);
-    if (m_range._boundToLimit(m_value)) {
+    if (scope.ownerLives() && m_range._boundToLimit(m_value)) {
         this->_notifyChanged(*this);
     }
     return true;
@@ -204,9 +206,12 @@ template <class T>
 bool Field<T>::initializeFrom(FieldBase const& source)
 {
     if constexpr (std::same_as<T, QvSim::QvExtension*>) {
+        NotificationScope const scope(this, this);
         bool const isStrong = this->isStrongReference();
         bool const copied = FieldBase::initializeFrom(source);
-        this->enableStrongReference(isStrong);
+        if (scope.ownerLives()) {
+            this->enableStrongReference(isStrong);
+        }
         return copied;
     } else {
         return FieldBase::initializeFrom(source);

@@ -6,6 +6,7 @@
 #include "QvData/FieldInternal.h"
 #include "QvData/FieldProducers.h"
 #include "QvData/FieldVisitor.h"
+#include "QvData/NotificationScope.h"
 #include "QvData/TransferValueConverter.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/UniqueNamesCollection.h"
@@ -50,6 +51,18 @@ FieldBase* findBelow(std::vector<FieldBase*> const& children, char const* path)
     return nullptr;
 }
 
+/// Calls the function with each child and its position. Whoever hears of a change may add and remove children; when the
+/// container or the field that it is changed from or into dies, the rest is left out.
+template <class Call>
+void forEachChild(Container const& container, FieldBase const& partner, Call call)
+{
+    NotificationScope const scope(&container, &partner);
+    std::vector<FieldBase*> const& children = container.getChildren();
+    for (std::size_t i = 0; scope.goesOn() && i < children.size(); ++i) {
+        call(*children[i], i);
+    }
+}
+
 } // namespace
 
 Container::Container()
@@ -76,16 +89,20 @@ Container::~Container()
         std::unique_ptr<FieldBase> const owned(child->isDeletable() ? child : nullptr);
         removeDyingField(child);
     }
+    // Its connections go while it still knows its role: the owner counts the connected outputs.
+    if (_hasOutgoingConnections()) {
+        OwnerExtension::destroyConnections(*this);
+    }
 }
 
 Container& Container::operator=(Container const& other)
 {
     if (this != &other) {
-        for (std::size_t i = 0; i < m_children.size(); ++i) {
-            if (FieldBase const* const source = other.findLike(m_children[i]->getID(), i)) {
-                m_children[i]->copyValue(*source);
+        forEachChild(*this, other, [&](FieldBase& child, std::size_t index) {
+            if (FieldBase const* const source = other.findLike(child.getID(), index)) {
+                child.copyValue(*source);
             }
-        }
+        });
     }
     return *this;
 }
@@ -385,12 +402,16 @@ void Container::removeDyingField(FieldBase* field) noexcept
 {
     try {
         _removeField(field);
+        return;
     } catch (std::exception const& error) {
         Qv::LogErrorNoThrow("Container: error while field %s was removed from %s: %s\n", field->getID().str(),
             getID().str(), error.what());
-        std::erase(m_children, field);
-        field->m_parent = nullptr;
+    } catch (...) {
+        Qv::LogErrorNoThrow(
+            "Container: unknown error while field %s was removed from %s.\n", field->getID().str(), getID().str());
     }
+    std::erase(m_children, field);
+    field->m_parent = nullptr;
 }
 
 bool Container::removeField(Qv::QvID const& id)
@@ -406,13 +427,16 @@ bool Container::removeField(Qv::QvID const& id)
 Container::iterator Container::erase(iterator position)
 {
     auto const index = position - m_children.begin();
+    NotificationScope const scope(this, this);
     _removeField(position);
-    return m_children.begin() + std::min<std::ptrdiff_t>(index, std::ssize(m_children));
+    return scope.ownerLives() ? m_children.begin() + std::min<std::ptrdiff_t>(index, std::ssize(m_children))
+                              : iterator();
 }
 
 void Container::clear()
 {
-    while (!m_children.empty()) {
+    NotificationScope const scope(this, this);
+    while (scope.ownerLives() && !m_children.empty()) {
         FieldBase* const child = m_children.back();
         std::unique_ptr<FieldBase> const owned(child->isDeletable() ? child : nullptr);
         if (child->m_parent != this) {
@@ -449,11 +473,11 @@ bool Container::initializeFrom(FieldBase const& source)
         return false;
     }
     FieldInternal::copyFieldInternals(&source, this, false);
-    for (std::size_t i = 0; i < m_children.size(); ++i) {
-        if (FieldBase const* const child = container->findLike(m_children[i]->getID(), i)) {
-            m_children[i]->initializeFrom(*child);
+    forEachChild(*this, source, [&](FieldBase& child, std::size_t index) {
+        if (FieldBase const* const counterpart = container->findLike(child.getID(), index)) {
+            child.initializeFrom(*counterpart);
         }
-    }
+    });
     return true;
 }
 
@@ -462,12 +486,11 @@ void Container::copyFieldsTo(Container* target) const
     if (target == this) {
         return;
     }
-    for (std::size_t i = 0; i < m_children.size(); ++i) {
-        FieldBase const& child = *m_children[i];
-        FieldBase* const existing = target->findLike(child.getID(), i);
+    forEachChild(*this, *target, [&](FieldBase const& child, std::size_t index) {
+        FieldBase* const existing = target->findLike(child.getID(), index);
         if (!existing) {
             child.clone(target);
-            continue;
+            return;
         }
         Container const* const from = asContainer(child);
         Container* const to = asContainer(*existing);
@@ -476,7 +499,7 @@ void Container::copyFieldsTo(Container* target) const
         } else {
             existing->copyValue(child);
         }
-    }
+    });
 }
 
 bool Container::isEqual(FieldBase const& other) const
@@ -518,9 +541,7 @@ FieldBase* Container::clone(Qv::QvID const& id, Container* parent) const
 
 void Container::reset()
 {
-    for (std::size_t i = 0; i < m_children.size(); ++i) {
-        m_children[i]->reset();
-    }
+    forEachChild(*this, *this, [](FieldBase& child, std::size_t) { child.reset(); });
 }
 
 void Container::accept(FieldVisitor& visitor)

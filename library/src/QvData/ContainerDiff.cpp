@@ -1,6 +1,7 @@
 #include "QvData/ContainerDiff.h"
 
 #include "QvData/FieldArray.inl"
+#include "QvData/NotificationScope.h"
 
 #include <algorithm>
 
@@ -161,41 +162,60 @@ void ContainerDiff::_addFieldModified(FieldBase const& field, std::string const&
 
 // Replaying
 
+namespace {
+
+// Each answers false for an entry that has no place in the target.
+
+bool applyRemoval(Container& target, std::string const& prefix, Field<std::string> const& removed)
+{
+    std::string const path = removed.getValue();
+    if (path.empty() || path == FieldBase::getInvalidField().getPath()) {
+        return true;
+    }
+    FieldBase* const field = target.findFieldFromPath(prefix + path);
+    return field && field->getParent()->removeField(field->getID());
+}
+
+bool applyAddition(Container& target, std::string const& prefix, ContainerDiff::Item const& added)
+{
+    FieldBase const* const field = added.getField();
+    if (!field || !field->isValid()) {
+        return true;
+    }
+    Container* const parent = findParent(target, prefix, added.getFieldPath(), *field);
+    return parent && field->clone(parent);
+}
+
+bool applyModification(Container& target, std::string const& prefix, ContainerDiff::Item const& modified)
+{
+    FieldBase const* const field = modified.getField();
+    if (!field || !field->isValid()) {
+        return true;
+    }
+    FieldBase* const counterpart = target.findFieldFromPath(prefix + modified.getFieldPath());
+    if (counterpart) {
+        counterpart->copyValue(*field);
+    }
+    return counterpart != nullptr;
+}
+
+} // namespace
+
 bool ContainerDiff::apply(Container& target) const
 {
     std::string const prefix = prefixOf(target);
     bool complete = true;
-
-    for (Field<std::string> const* const removed : m_removedFields.items()) {
-        std::string const path = removed->getValue();
-        if (path.empty() || path == getInvalidField().getPath()) {
-            continue;
+    // Whoever hears of a change may destroy the target or this diff: then the rest is left out.
+    NotificationScope const scope(this, &target);
+    auto const applyAll = [&](auto const& entries, auto applyEntry) {
+        for (std::size_t i = 0; scope.goesOn() && i < entries.size(); ++i) {
+            complete &= applyEntry(target, prefix, *entries[i]);
         }
-        FieldBase* const field = target.findFieldFromPath(prefix + path);
-        complete &= field && field->getParent()->removeField(field->getID());
-    }
-
-    for (Item const* const added : m_addedFields.items()) {
-        FieldBase const* const field = added->getField();
-        if (!field || !field->isValid()) {
-            continue;
-        }
-        Container* const parent = findParent(target, prefix, added->getFieldPath(), *field);
-        complete &= parent && field->clone(parent);
-    }
-
-    for (Item const* const modified : m_modifiedFields.items()) {
-        FieldBase const* const field = modified->getField();
-        if (!field || !field->isValid()) {
-            continue;
-        }
-        FieldBase* const counterpart = target.findFieldFromPath(prefix + modified->getFieldPath());
-        if (counterpart) {
-            counterpart->copyValue(*field);
-        }
-        complete &= counterpart != nullptr;
-    }
-    return complete;
+    };
+    applyAll(m_removedFields.items(), applyRemoval);
+    applyAll(m_addedFields.items(), applyAddition);
+    applyAll(m_modifiedFields.items(), applyModification);
+    return complete && scope.goesOn();
 }
 
 template class FieldArray<ContainerDiff::Item>;

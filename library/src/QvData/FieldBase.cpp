@@ -128,10 +128,13 @@ FieldBase::~FieldBase()
 
 bool FieldBase::initializeFrom(FieldBase const& source)
 {
+    NotificationScope const scope(this, &source);
     if (!copyValue(source)) {
         return false;
     }
-    FieldInternal::copyFieldInternals(&source, this, false);
+    if (scope.goesOn()) {
+        FieldInternal::copyFieldInternals(&source, this, false);
+    }
     return true;
 }
 

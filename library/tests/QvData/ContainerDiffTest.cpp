@@ -132,6 +132,16 @@ TEST_F(ContainerDiffTest, AFieldMayBearTheNameOfThePath)
     EXPECT_TRUE(from.isEqual(to));
 }
 
+TEST_F(ContainerDiffTest, EndsWhenAnObserverRemovesTheTarget)
+{
+    m_diff.diff(m_old, m_new);
+    Container top("top", nullptr);
+    auto* const target = static_cast<Container*>(m_old.clone("target", &top));
+    target->addObserver([&](FieldBase const&) { top.removeField("target"); });
+    EXPECT_FALSE(m_diff.apply(*target));
+    EXPECT_TRUE(top.empty());
+}
+
 TEST_F(ContainerDiffTest, ComparesTheFieldsOfExtensions)
 {
     Qv::QvSmartPtr<QvSim::QvExtension> const from(new QvSim::QvExtension);

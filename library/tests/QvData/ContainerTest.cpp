@@ -186,15 +186,22 @@ TEST(ContainerTest, CopiesComparesAndMergesByName)
 
 TEST(ContainerTest, DestroysItsChildrenEvenWhenAnObserverThrows)
 {
-    Container top("top", nullptr);
-    top.addObserver([](FieldBase const&) { throw std::runtime_error("observer"); });
-    QvData::Reference<FieldBase> child;
-    {
-        Container group("group", &top);
-        child = makeField("child", 0, &group);
+    for (bool const isStandard : {true, false}) {
+        Container top("top", nullptr);
+        top.addObserver([&](FieldBase const&) {
+            if (isStandard) {
+                throw std::runtime_error("observer");
+            }
+            throw "observer";
+        });
+        QvData::Reference<FieldBase> child;
+        {
+            Container group("group", &top);
+            child = makeField("child", 0, &group);
+        }
+        EXPECT_EQ(child.get(), nullptr);
+        EXPECT_TRUE(top.empty());
     }
-    EXPECT_EQ(child.get(), nullptr);
-    EXPECT_TRUE(top.empty());
 }
 
 } // namespace

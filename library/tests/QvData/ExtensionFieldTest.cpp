@@ -123,6 +123,12 @@ TEST(ExtensionOutputsTest, EveryConnectedOutputIsCountedOnce)
     connect(*output);
     delete output;
     EXPECT_EQ(fields.mOutputIsConnected, 0);
+    {
+        Container group("group", extension->getFieldsContainer(), QvData::Types::kOutput);
+        connect(group);
+        EXPECT_EQ(fields.mOutputIsConnected, 1);
+    }
+    EXPECT_EQ(fields.mOutputIsConnected, 0);
 }
 
 TEST(ExtensionOutputsTest, ObservedOutputsAreCounted)

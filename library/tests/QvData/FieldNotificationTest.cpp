@@ -108,6 +108,42 @@ TEST_F(FieldNotificationTest, AContainerMayDieWithTheFieldThatChanged)
     }
 }
 
+TEST_F(FieldNotificationTest, AContainerMayDieWhileItsFieldsAreChanged)
+{
+    Container other("other", nullptr);
+    for (char const* const id : {"a", "b", "c"}) {
+        other.addField(id, QvData::Types::kIntegerType)->setValue<int>(7);
+    }
+    struct Case
+    {
+        char const* operation;
+        std::function<void(Container&)> run;
+    };
+    for (Case const& tested : {
+             Case{"clear", [](Container& group) { group.clear(); }},
+             Case{"erase", [](Container& group) { group.erase(group.begin()); }},
+             Case{"reset", [](Container& group) { group.reset(); }},
+             Case{"copyValue", [&](Container& group) { group.copyValue(other); }},
+             Case{"initializeFrom", [&](Container& group) { group.initializeFrom(other); }},
+             Case{"copyFieldsTo", [&](Container& group) { other.copyFieldsTo(&group); }},
+         }) {
+        SCOPED_TRACE(tested.operation);
+        Container top("top", nullptr);
+        auto* const group = static_cast<Container*>(other.clone("group", &top));
+        for (FieldBase* const field : *group) {
+            field->setValue<int>(1);
+        }
+        int heard = 0;
+        group->addObserver([&](FieldBase const&) {
+            ++heard;
+            top.removeField("group");
+        });
+        tested.run(*group);
+        EXPECT_EQ(heard, 1);
+        EXPECT_TRUE(top.empty());
+    }
+}
+
 TEST_F(FieldNotificationTest, AnObserverMayRemoveAllObservers)
 {
     m_place = "first";
