@@ -109,7 +109,7 @@ private:
     /// For a field under destruction: what an observer throws ends here.
     void removeDyingField(FieldBase* field) noexcept;
     void adopt(FieldBase* field, iterator position);
-    void detach(FieldBase* field, std::size_t index);
+    bool detach(FieldBase* field, std::size_t index);
     void countOutputs(FieldBase const& field, int change) const;
 
     Types::FieldTypeEnum m_fieldType = Types::kUndefined;

@@ -63,6 +63,32 @@ void forEachChild(Container const& container, FieldBase const& partner, Call cal
     }
 }
 
+/// A child that is on its way out. A deletable one is deleted at the end, unless somebody who hears of its leaving has
+/// deleted it or given it a new parent.
+class Leaver : public NotificationScope
+{
+public:
+    explicit Leaver(FieldBase& field)
+        : NotificationScope(&field, &field)
+        , m_field(&field)
+        , m_isDeletable(field.isDeletable())
+    {
+    }
+
+    ~Leaver()
+    {
+        if (m_isDeletable && ownerLives() && !m_field->getParent()) {
+            delete m_field;
+        }
+    }
+
+    FieldBase* get() const { return m_field; }
+
+private:
+    FieldBase* const m_field;
+    bool const m_isDeletable;
+};
+
 } // namespace
 
 Container::Container()
@@ -83,11 +109,12 @@ Container::Container(Qv::QvID const& id, Container* parent, Types::FieldTypeEnum
 
 Container::~Container()
 {
+    // Whoever hears of the children that go may remove this container as well: it is not deleted again.
+    _setDeletable(false);
     Container::_clearObservers();
     while (!m_children.empty()) {
-        FieldBase* const child = m_children.back();
-        std::unique_ptr<FieldBase> const owned(child->isDeletable() ? child : nullptr);
-        removeDyingField(child);
+        Leaver const child(*m_children.back());
+        removeDyingField(child.get());
     }
     // Its connections go while it still knows its role: the owner counts the connected outputs.
     if (_hasOutgoingConnections()) {
@@ -353,24 +380,32 @@ Container::iterator Container::moveField(iterator position, Qv::QvID const& id)
 
 // Children that go
 
-void Container::detach(FieldBase* field, std::size_t index)
+/// Answers false when the field has left already: whoever hears of the end of its connections may remove it, too.
+bool Container::detach(FieldBase* field, std::size_t index)
 {
+    // What reacted to the step before may have changed the order.
+    auto const find = [&] {
+        return index < m_children.size() && m_children[index] == field
+                   ? m_children.begin() + static_cast<std::ptrdiff_t>(index)
+                   : std::find(m_children.begin(), m_children.end(), field);
+    };
     if (field->isDeletable()) {
+        NotificationScope const scope(this, field);
         OwnerExtension::destroyConnections(*field);
+        if (!scope.goesOn() || find() == m_children.end()) {
+            return false;
+        }
     }
     countOutputs(*field, -1);
-
-    // What reacted to the end of a connection may have changed the order.
-    if (index < m_children.size() && m_children[index] == field) {
-        m_children.erase(m_children.begin() + static_cast<std::ptrdiff_t>(index));
-    } else {
-        std::erase(m_children, field);
+    if (auto const position = find(); position != m_children.end()) {
+        m_children.erase(position);
     }
     field->m_parent = nullptr;
     field->_setApplicationModeIsEditing(true);
     field->_setOwnerIsActive(false);
     field->_setParentHasObservers(false);
     field->_setParentHasConnections(false);
+    return true;
 }
 
 void Container::_removeField(FieldBase* field)
@@ -381,8 +416,9 @@ void Container::_removeField(FieldBase* field)
             "Container::removeField: Field %s doesn't exist in container %s \r\n", field->getID().str(), getID().str());
         return;
     }
-    detach(field, static_cast<std::size_t>(found - m_children.begin()));
-    _notifyChanged(*this);
+    if (detach(field, static_cast<std::size_t>(found - m_children.begin()))) {
+        _notifyChanged(*this);
+    }
 }
 
 void Container::_removeField(iterator position)
@@ -391,11 +427,17 @@ void Container::_removeField(iterator position)
         return;
     }
     FieldBase* const field = *position;
-    detach(field, static_cast<std::size_t>(position - m_children.begin()));
+    if (!detach(field, static_cast<std::size_t>(position - m_children.begin()))) {
+        return;
+    }
+    // The connections of the fields below it end now, too: whoever hears of that may destroy this container.
+    NotificationScope const scope(this, this);
     if (field->isDeletable()) {
         delete field;
     }
-    _notifyChanged(*this);
+    if (scope.ownerLives()) {
+        _notifyChanged(*this);
+    }
 }
 
 void Container::removeDyingField(FieldBase* field) noexcept
@@ -437,8 +479,8 @@ void Container::clear()
 {
     NotificationScope const scope(this, this);
     while (scope.ownerLives() && !m_children.empty()) {
-        FieldBase* const child = m_children.back();
-        std::unique_ptr<FieldBase> const owned(child->isDeletable() ? child : nullptr);
+        Leaver const leaver(*m_children.back());
+        FieldBase* const child = leaver.get();
         if (child->m_parent != this) {
             Qv::LogDebug("QvData::~Container(): Removing the field \"%s\" having parent \"%s\" which is not me \"%s\". "
                          "This should not happen and may cause memory leak or undefined behavior.\n",

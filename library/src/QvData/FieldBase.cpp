@@ -115,6 +115,8 @@ FieldBase::FieldBase(FieldBase const& other)
 FieldBase::~FieldBase()
 {
     NotificationScope::reportEnd(this);
+    // Whoever hears of the end of a connection may remove the field from its parent: it is not deleted again.
+    _setDeletable(false);
     FieldBase::_clearObservers();
     m_refCheck = nullptr;
     // The connections take themselves off the lists, so that each count is lowered once.

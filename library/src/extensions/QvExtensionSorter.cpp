@@ -2,6 +2,7 @@
 
 #include "Qv/QvConnectionBase.h"
 #include "QvData/FieldBase.h"
+#include "QvData/NotificationScope.h"
 #include "QvPlatform/Log.h"
 #include "extensions/DotWriter.h"
 #include "extensions/ImplementationAs.h"
@@ -137,10 +138,13 @@ void QvExtensionSorter::_removeConnection(Qv::QvConnectionBase* connection)
             ConnectionRecord const record = entry->second;
             m_records.erase(entry);
             _removeConnectionsFromMap(connection, record);
+            QvData::FieldBase* const sink = connection->getSink();
+            // Whoever hears of it at the source may destroy the sink.
+            QvData::NotificationScope const scope(sink, sink);
             if (QvData::FieldBase* const source = connection->getSource()) {
                 source->_removeConnection(connection);
             }
-            if (QvData::FieldBase* const sink = connection->getSink()) {
+            if (scope.ownerLives()) {
                 sink->_removeConnection(connection);
             }
         }

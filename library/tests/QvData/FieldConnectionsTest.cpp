@@ -76,4 +76,41 @@ TEST_F(FieldConnectionsTest, ListenersHearOfEveryAttachAndDetach)
     EXPECT_EQ(listener.m_calls, "+out +in +out -in -out ");
 }
 
+TEST_F(FieldConnectionsTest, AListenerMayRemoveTheFieldsThatLostTheirConnection)
+{
+    struct Remover : QvData::FieldListener
+    {
+        void onOutgoingConnectionRemoved(Qv::QvConnectionBase* connection) override
+        {
+            for (FieldBase* const field : {connection->getSource(), connection->getSink()}) {
+                field->getParent()->removeField(field->getID());
+            }
+        }
+    } remover;
+
+    struct Case
+    {
+        char const* cause;
+        std::function<void(Container& group, FieldBase& source, FieldBase& sink)> run;
+    };
+    for (Case const &tested : {
+             Case{"removal of the source", [](Container&group, auto&, auto&) { group.removeField("source"); }},
+             Case{"removal of the sink", [](Container&group, auto&, auto&) { group.removeField("sink"); }},
+             Case{"deletion of the source", [](Container&, FieldBase&source, auto&) { delete &source; }},
+             Case{"deletion of the sink", [](Container&, auto&, FieldBase&sink) { delete &sink; }},
+             Case{"removal of all", [](Container&group, auto&, auto&) { group.clear(); }},
+             Case{"removal of the group", [](Container&group, auto&, auto&) { group.getParent()->clear(); }},
+         }) {
+        SCOPED_TRACE(tested.cause);
+        Container top("top", nullptr);
+        auto* const group = static_cast<Container*>(top.addField("group", QvData::Types::kContainerType));
+        FieldBase* const source = group->addField("source", QvData::Types::kIntegerType);
+        FieldBase* const sink = group->addField("sink", QvData::Types::kIntegerType);
+        source->registerListener(&remover);
+        new RecordingConnection(*source, *sink, note(""));
+        tested.run(*group, *source, *sink);
+        EXPECT_TRUE(top.empty() || group->empty());
+    }
+}
+
 } // namespace
