@@ -573,12 +573,17 @@ FieldBase* Container::clone(Qv::QvID const& id, Container* parent) const
     if (parent && parent->_isSelfOrBelow(*this)) {
         return nullptr;
     }
-    auto copy = std::make_unique<Container>(id, parent);
+    auto copy = std::make_unique<Container>(id, nullptr);
     copy->_cloneFrom(*this);
     for (FieldBase const* const child : m_children) {
         child->clone(copy.get());
     }
-    return copy.release();
+    // Arrays report each element that they get: nobody is to hear of a copy that is not complete.
+    FieldBase* const complete = copy.release();
+    if (parent) {
+        parent->_addField(complete);
+    }
+    return complete;
 }
 
 void Container::reset()

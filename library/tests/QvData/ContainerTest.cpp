@@ -1,5 +1,6 @@
 #include "QvData/Container.h"
 #include "QvData/Field.h"
+#include "QvData/FieldArray.h"
 #include "QvData/FieldVisitor.h"
 #include "QvData/Reference.h"
 
@@ -182,6 +183,18 @@ TEST(ContainerTest, CopiesComparesAndMergesByName)
     EXPECT_EQ(names(target), "a inner b ");
     EXPECT_EQ(names(targetInner), "c ");
     EXPECT_EQ(static_cast<Field<int>&>(target["a"]).getValue(), 1);
+}
+
+TEST(ContainerTest, NobodyHearsOfAnIncompleteCopy)
+{
+    Container source("source", nullptr);
+    QvData::FieldArray<Field<int>> array("array", &source);
+    array.add() = 1;
+    Container top("top", nullptr);
+    top.addObserver([](FieldBase const&) { FAIL() << "an addition is reported later"; });
+    auto const* const copy = static_cast<Container*>(source.clone(&top));
+    EXPECT_EQ(copy->getParent(), &top);
+    EXPECT_TRUE(copy->isEqual(source));
 }
 
 TEST(ContainerTest, DestroysItsChildrenEvenWhenAnObserverThrows)
