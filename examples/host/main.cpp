@@ -65,7 +65,10 @@ public:
     void print() const
     {
         int const periods = m_frames - 1;
-        std::printf("%d frames in %.3f s: %.3f a second\n", periods, seconds(m_last - m_first),
+        if (periods < 1) {
+            return;
+        }
+        std::printf("\n%d frames in %.3f s: %.3f a second\n", periods, seconds(m_last - m_first),
             periods / seconds(m_last - m_first));
         std::printf(
             "A frame was %.3f ms off its time on average, %.3f ms at most\n", 1000 * m_sum / periods, 1000 * m_largest);
@@ -87,7 +90,7 @@ void printPositions(QvObject const& object, double time)
 {
     auto const& mobile = *QvSim::implementationAs<QvSim::IMobile>(const_cast<QvObject*>(&object));
     auto const position = QvMath::Transformation::getTranslationT(mobile.getWorldTransformField().getValue());
-    std::printf("%6.2f s  %-6s %9.1f %9.1f\n", time, object.getName().c_str(), position.x(), position.y());
+    std::printf("%6.2f s  %-5s %8.1f %8.1f\n", time, object.getName().c_str(), position.x(), position.y());
     for (std::size_t index = 0; index < object.getExtensionCount(); ++index) {
         printPositions(*object.getExtension(index)->toObject(), time);
     }
@@ -107,7 +110,10 @@ void run(double duration)
     application->insertModule(QvSim::QvSmartInterface<QvSim::ISimulatorModule>(create(Orbits::kModuleKey)));
     application->add(earth.get());
 
-    std::printf("Running for %g seconds at %g frames a second\n", duration, kFrameRate);
+    std::printf("The moon circles the earth in 10 seconds, a probe circles the moon in half a second.\n"
+                "Running for %g seconds at %g frames a second; positions are in thousands of kilometres.\n\n"
+                "    time  body         x        y\n",
+        duration, kFrameRate);
     Pace pace;
     double nextReport = 0;
     while (application->getSimulationTime() < duration && application->update()) {
@@ -120,12 +126,25 @@ void run(double duration)
     pace.print();
 }
 
+/// Not a number when the text is none.
+double readSeconds(char const* text)
+{
+    char* end = nullptr;
+    double const seconds = std::strtod(text, &end);
+    return *text != '\0' && *end == '\0' ? seconds : std::nan("");
+}
+
 } // namespace
 
 int main(int argumentCount, char** arguments)
 {
+    double const duration = argumentCount > 1 ? readSeconds(arguments[1]) : 5;
+    if (!(duration > 0)) {
+        std::fprintf(stderr, "Usage: %s [seconds]\n", arguments[0]);
+        return EXIT_FAILURE;
+    }
     try {
-        run(argumentCount > 1 ? std::atof(arguments[1]) : 5);
+        run(duration);
     } catch (std::exception const& problem) {
         std::fprintf(stderr, "%s\n", problem.what());
         return EXIT_FAILURE;

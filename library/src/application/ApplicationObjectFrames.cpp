@@ -102,12 +102,17 @@ void ApplicationObject::sendSlaveData()
     if (!isMaster()) {
         return;
     }
-    Profiler* const profiler = getApplication()->getApplicationContext().getProfiler();
+    ApplicationContext const& context = getApplication()->getApplicationContext();
+    Profiler* const profiler = context.getProfiler();
     QvScopedProfilingSection section(profiler, kCSSection);
     QvSharedKinematic* const channel = m_networkConfiguration ? m_networkConfiguration->getKinematicChannel() : nullptr;
     SlaveData* const buffer = channel ? channel->getSlaveDataBuffer() : nullptr;
     SlaveData& frame = buffer ? *buffer : *m_slaveData;
 
+    frame.mApplicationMode = static_cast<std::uint32_t>(context.getApplicationMode());
+    frame.mPaused = context.isPaused();
+    frame.mFrame = context.getFrame();
+    frame.mSimulationTime = static_cast<float>(context.getSimulationTime());
     section.addValue("Data Size", frame.totalBytes());
     if (m_timeSync) {
         frame.mTimestamp = m_frameTimestamp;
@@ -150,6 +155,8 @@ void ApplicationObject::receiveSlaveData()
         setApplicationModeImmediately(static_cast<eApplicationMode>(frame.mApplicationMode));
     }
     setPauseImmediately(frame.mPaused);
+    setSimulationFrame(frame.mFrame);
+    setSimulationTime(frame.mSimulationTime);
     notifySlaveDataListeners(frame);
 }
 

@@ -220,12 +220,15 @@ TEST_F(NetworkRoleTest, ASlaveFollowsTheMastersFrame)
     SlaveData frame;
     frame.mApplicationMode = 1;
     frame.mPaused = true;
+    frame.mFrame = 7;
+    frame.mSimulationTime = 0.5f;
     frame.mSequence = 42;
     network.kinematic.incoming = frame;
     m_application->update();
     EXPECT_EQ(m_application->getApplicationMode(), eApplicationMode::kEditing);
     EXPECT_TRUE(m_application->isPaused());
-    EXPECT_EQ(m_application->getFrame(), 0u); // moves with the master's only
+    EXPECT_EQ(m_application->getFrame(), 7u);
+    EXPECT_EQ(m_application->getSimulationTime(), 0.5);
 
     frame.mApplicationMode = 77;
     network.kinematic.incoming = frame;
@@ -233,6 +236,25 @@ TEST_F(NetworkRoleTest, ASlaveFollowsTheMastersFrame)
     EXPECT_EQ(m_application->getApplicationMode(), eApplicationMode::kEditing);
     EXPECT_EQ(listener.sequences, (std::vector<std::uint64_t>{42, 42}));
     EXPECT_FALSE(network.kinematic.sent);
+}
+
+TEST_F(NetworkRoleTest, TheMastersFrameTellsWhatItsSlavesFollow)
+{
+    Qv::QvSmartPtr<QvSim::QvExtension> extension;
+    TestNetwork& network = makeNetwork(extension);
+    m_application->setCommunicationModel(eCommunicationModel::kMaster);
+    m_application->add(extension.get());
+    m_application->setFrame(7);
+    m_application->setSimulationTime(0.5);
+    m_application->_setApplicationMode(eApplicationMode::kEditing);
+    m_application->pause(true);
+    m_application->update();
+    ASSERT_TRUE(network.kinematic.sent);
+    SlaveData const& frame = *network.kinematic.sent;
+    EXPECT_EQ(frame.mApplicationMode, 1u);
+    EXPECT_TRUE(frame.mPaused);
+    EXPECT_EQ(frame.mFrame, 7u);
+    EXPECT_EQ(frame.mSimulationTime, 0.5f);
 }
 
 TEST_F(NetworkRoleTest, AnExternalClockSetsTheTime)
