@@ -19,7 +19,8 @@ class SystemProcessesMonitor;
 
 /// Changes the application mode on every process of the simulation, in steps that the master leads: every process
 /// prepares and reports, then every process waits for the consent of its subscribers and reports, then the master
-/// switches. The other processes take the master's mode from its frames. There is no time-out.
+/// switches. The other processes take the master's mode from its frames. There is no time-out. When a process joins
+/// meanwhile, the change starts over with it.
 ///
 /// The application module owns it. Belongs to the simulation thread.
 class ApplicationModeManager
@@ -62,6 +63,7 @@ private:
     /// False on all processes but the master. One that was the master forgets the change that it led: it may have
     /// missed reports.
     bool isLeading();
+    void startTransition(eApplicationMode mode);
     void onPrepare(EventData const& data);
     void send(EventId event, EventData const& data) const;
     /// True when the report is the last one that the phase waits for.
@@ -69,8 +71,6 @@ private:
     template <class Call>
     void callSubscribers(char const* operation, Call const& call);
     std::vector<Monitoring::QvProcessID> getProcesses() const;
-    /// A process that was there when the transition began has gone.
-    bool hasLostProcess() const;
 
     Qv::QvArray<QvSmartInterface<IApplicationSequence>> m_subscribers;
     QvSmartInterface<SystemProcessesMonitor> m_systemProcessesMonitor;

@@ -27,6 +27,14 @@ bool isMode(std::int32_t mode)
     return static_cast<std::uint32_t>(mode) <= static_cast<std::uint32_t>(eApplicationMode::kPlayback);
 }
 
+using Processes = std::vector<Monitoring::QvProcessID>;
+
+bool isAnyMissing(Processes const& processes, Processes const& others)
+{
+    return std::any_of(processes.begin(), processes.end(),
+        [&](auto const& process) { return std::find(others.begin(), others.end(), process) == others.end(); });
+}
+
 } // namespace
 
 ApplicationModeManager::ApplicationModeManager() = default;
@@ -95,16 +103,25 @@ void ApplicationModeManager::_processApplicationModeChangeRequest(EventData cons
         return;
     }
     // A process that has gone never reports: only then does a new request end the transition that waits for it.
-    if (!isMode(requested) || requested == current || (m_transitionInProgress && !hasLostProcess())) {
-        return;
+    bool const isBusy = m_transitionInProgress && !isAnyMissing(m_awaitedProcesses, getProcesses());
+    if (isMode(requested) && requested != current && !isBusy) {
+        startTransition(static_cast<eApplicationMode>(requested));
     }
+}
+
+void ApplicationModeManager::startTransition(eApplicationMode mode)
+{
     m_transitionInProgress = true;
     m_phase = Phase::kPreparing;
     m_reportCount = 0;
     m_awaitedProcesses = getProcesses();
-    EventData answer;
-    answer << requested;
-    send(kPrepareEvent, answer);
+    // What this process still had to do for an earlier change would be reported as done for this one.
+    m_preparationPending = false;
+    m_transitionStartPending = false;
+    m_requestedMode = mode;
+    EventData data;
+    data << static_cast<std::int32_t>(mode);
+    send(kPrepareEvent, data);
 }
 
 void ApplicationModeManager::onPrepare(EventData const& data)
@@ -149,16 +166,17 @@ std::vector<Monitoring::QvProcessID> ApplicationModeManager::getProcesses() cons
     return m_systemProcessesMonitor ? m_systemProcessesMonitor->getProcesses() : std::vector<Monitoring::QvProcessID>{};
 }
 
-bool ApplicationModeManager::hasLostProcess() const
-{
-    auto const alive = getProcesses();
-    return std::any_of(m_awaitedProcesses.begin(), m_awaitedProcesses.end(),
-        [&](auto const& process) { return std::find(alive.begin(), alive.end(), process) == alive.end(); });
-}
-
 void ApplicationModeManager::update()
 {
-    if (!m_application || (!m_preparationPending && !m_transitionStartPending)) {
+    if (!m_application) {
+        return;
+    }
+    // A process that joins during a change has not heard of it and would never report.
+    if (m_transitionInProgress && isLeading() && isAnyMissing(getProcesses(), m_awaitedProcesses)) {
+        startTransition(m_requestedMode);
+        return;
+    }
+    if (!m_preparationPending && !m_transitionStartPending) {
         return;
     }
     eApplicationMode const current = m_application->getApplicationMode();

@@ -71,7 +71,9 @@ protected:
     QvSim::SystemProcessesMonitor* m_monitor = nullptr;
 };
 
+constexpr char kPrepare[] = "Simulator: Do Pre-Application Mode Change Action";
 constexpr char kPrepared[] = "Simulator: Notify All Actions To Perform Done";
+constexpr char kStart[] = "Simulator: Start Application Mode Transition";
 constexpr char kCompleted[] = "Simulator: Notify Application Mode Transition Completed";
 
 } // namespace
@@ -109,6 +111,22 @@ TEST_F(ApplicationModeManagerTest, ARequestStartsOverOnceAProcessIsGone)
     EXPECT_EQ(modeAfter(10), eApplicationMode::kSimulating);
     m_application->setApplicationMode(eApplicationMode::kPlayback);
     EXPECT_EQ(modeAfter(10), eApplicationMode::kPlayback);
+}
+
+TEST_F(ApplicationModeManagerTest, AProcessThatJoinsMeanwhileTakesPart)
+{
+    setAlive({"a"});
+    m_application->setApplicationMode(eApplicationMode::kEditing);
+    EXPECT_EQ(modeAfter(4), eApplicationMode::kSimulating); // about to report that all have agreed
+    auto const answer = [this](char const* request, char const* report) {
+        return m_application->getApplicationContext().getEventManager()->registerListener(
+            QvSim::EventManagerInternal::createInternalEventId(request),
+            [this, report](QvSim::EventData const&) { reportAs(report); });
+    };
+    auto const preparing = answer(kPrepare, kPrepared);
+    auto const agreeing = answer(kStart, kCompleted);
+    setAlive({"a", "b"});
+    EXPECT_EQ(modeAfter(10), eApplicationMode::kEditing);
 }
 
 TEST_F(ApplicationModeManagerTest, AMasterThatWasASlaveMeanwhileLeadsNewChanges)
