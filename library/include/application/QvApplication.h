@@ -105,6 +105,7 @@ public:
     /// Compares the uuid only.
     Qv::QvArray<QvExtension*> findExtensionsByKey(QvFactoryKey const& key, bool recursive) const;
 
+    /// A listener that is no extension is not owned: it unregisters before it goes.
     void registerListener(IApplicationListener* listener);
     void unregisterListener(IApplicationListener* listener);
 

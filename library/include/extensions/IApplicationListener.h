@@ -9,6 +9,10 @@ namespace QvSim {
 class QvApplication;
 
 /// Hears of mode changes, pauses and error texts of an application, on the simulation thread.
+///
+/// An extension that implements it is found when it joins the application. It hears only while it is active: unless
+/// some module manages it anyway, it derives from IAutoManaged too. Other listeners go to
+/// QvApplication::registerListener.
 class IApplicationListener
 {
 public:
