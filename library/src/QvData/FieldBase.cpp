@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <unordered_set>
 #include <utility>
 
@@ -26,10 +27,13 @@ std::string const& emptyDescription()
     return empty;
 }
 
-/// Equal descriptions share one text. Texts are never removed: fields point at them.
+/// Equal descriptions share one text. Texts are never removed: fields point at them. Each tree has its thread, but all
+/// trees share the texts.
 std::string const& pooledDescription(std::string const& text)
 {
+    static auto& mutex = *new std::mutex;
     static auto& pool = *new std::unordered_set<std::string>(10);
+    std::lock_guard const lock(mutex);
     return *pool.insert(text).first;
 }
 

@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <string>
+#include <thread>
 
 using QvData::Container;
 using QvData::Field;
@@ -151,6 +152,27 @@ TEST_F(FieldBaseTest, TheInvalidFieldStaysAsItIs)
     EXPECT_FALSE(invalid.hasInternal());
     EXPECT_EQ(invalid.getPhysicalDimension(), Qv::QvPhysicalDimension::kNone);
     EXPECT_FALSE(invalid.hasWatchers());
+}
+
+TEST(FieldTreesTest, EachTreeMayHaveItsOwnThread)
+{
+    auto const useTree = [] {
+        for (int i = 0; i < 200; ++i) {
+            Container tree("tree", nullptr);
+            FieldBase* const field = tree.addField("field", QvData::Types::kIntegerType);
+            int heard = 0;
+            tree.addObserver([&](FieldBase const&) { ++heard; });
+            field->setDescription("description " + std::to_string(i));
+            field->setVisible(false);
+            field->setValue<int>(1);
+            EXPECT_EQ(heard, 1);
+            std::unique_ptr<FieldBase> const copy(tree.clone(nullptr));
+            EXPECT_EQ((*copy)["field"].getDescription(), "description " + std::to_string(i));
+        }
+    };
+    std::thread other(useTree);
+    useTree();
+    other.join();
 }
 
 } // namespace
