@@ -69,8 +69,9 @@ std::vector<Path> listEntries(std::string const& folder, bool directories)
     std::error_code error;
     std::filesystem::directory_iterator entry(folder, error);
     for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
-        std::error_code unreadable;
-        if (entry->is_directory(unreadable) == directories) {
+        std::error_code missing; // The end of a link that leads nowhere.
+        bool const isDirectory = entry->is_directory(missing);
+        if (!missing && isDirectory == directories) {
             entries.emplace_back(entry->path().string());
         }
     }

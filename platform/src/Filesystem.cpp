@@ -14,10 +14,10 @@ std::vector<File> findMatches(std::string const& folder, std::string const& patt
     std::error_code error;
     Iterator entry(folder, std::filesystem::directory_options::skip_permission_denied, error);
     for (; !error && entry != Iterator(); entry.increment(error)) {
-        std::error_code unreadable;
         // As in a shell, a wildcard leaves hidden files out.
         bool const isMatch = ::fnmatch(pattern.c_str(), entry->path().filename().c_str(), FNM_PERIOD) == 0;
-        if (isMatch && !entry->is_directory(unreadable)) {
+        std::error_code missing; // The end of a link that leads nowhere.
+        if (isMatch && !entry->is_directory(missing) && !missing) {
             matches.emplace_back(entry->path().string());
         }
     }

@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 using QvPlatform::Directory;
 using QvPlatform::File;
 
@@ -86,6 +88,8 @@ TEST(Directory, ListsFilesAndFoldersApartAndSorted)
         folder.write(name);
     }
     Directory const& directory = folder.directory();
+    // Editors leave such links beside an open file.
+    std::filesystem::create_symlink("nowhere", directory.file("link").toNativePath());
     EXPECT_EQ(directory.files(), (std::vector{directory.file("a"), directory.file("b"), directory.file("c")}));
     EXPECT_EQ(directory.directories(), (std::vector{directory.directory("x"), directory.directory("y")}));
     EXPECT_TRUE(directory.directory("missing").files().empty());

@@ -56,6 +56,7 @@ TEST(Filesystem, FindsFilesByPatternInOrder)
         folder.write(name);
     }
     Directory const& directory = folder.directory();
+    std::filesystem::create_symlink("nowhere", directory.file("link.qvc").toNativePath());
     std::vector<File> expected{directory.file("a.qvc"), directory.file("b.qvc")};
     EXPECT_EQ(Filesystem::glob(directory, "*.qvc", false), expected);
     expected.push_back(directory.file("sub/c.qvc"));
