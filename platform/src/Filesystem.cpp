@@ -41,6 +41,9 @@ bool remove(Directory const& directory)
         path.pop_back(); // With a separator behind its name, a link would stand for the folder that it leads to.
     }
     std::error_code error;
+    if (std::filesystem::is_regular_file(path, error)) {
+        return true; // No folder has this name.
+    }
     std::filesystem::remove_all(path, error);
     return !error && !directory.exists();
 }

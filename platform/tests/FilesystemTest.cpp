@@ -38,10 +38,12 @@ TEST(Filesystem, RemovesAFolderButNotWhatALinkLeadsTo)
     EXPECT_TRUE(kept.exists());
 }
 
-TEST(Filesystem, RemovesFilesOnly)
+TEST(Filesystem, TellsFilesFromFoldersWhenItRemovesThem)
 {
     TemporaryFolder folder;
     File const file = folder.write("folder/file");
+    EXPECT_TRUE(Filesystem::remove(Directory(file.toNativePath())));
+    EXPECT_TRUE(file.exists());
     EXPECT_TRUE(Filesystem::remove(file));
     EXPECT_FALSE(file.exists());
     EXPECT_TRUE(Filesystem::remove(file));

@@ -12,7 +12,8 @@ namespace QvPlatform::Filesystem {
 /// Makes the folder and those above it that are missing. True when it exists afterwards.
 bool create(Directory const& directory);
 
-/// Removes the folder with all that it holds (of links: the link). True when it no longer exists.
+/// Removes the folder with all that it holds (of links: the link). True when it no longer exists. Never removes a file
+/// of that name.
 bool remove(Directory const& directory);
 
 /// True when the file no longer exists. Never removes a folder.
