@@ -55,21 +55,26 @@ private:
     void addChangedChunks(Segments& segments);
     void addRecordedChanges(Segments& segments);
     void addRollingRefresh(Segments& segments);
-    void readSegments(std::istream& stream, std::uint32_t count);
-    void finishAssembling();
+    bool expectItems(std::uint32_t count, std::size_t size);
+    void readSegments(std::istream& stream, std::uint32_t count, std::size_t size);
+    void finishAssembling(std::size_t size);
     void _dumpInitialVectorContent() const;
 
     static bool mDumpInitialVectorContent;
     static std::string mDumpInitialVectorContentFilter;
 
     QvData::VectorBase* m_vector;
-    /// What was sent, to find the changes; what has been received, on the other side.
+    /// What the receivers hold, to find the changes; on their side, where the segments arrive.
     std::unique_ptr<QvData::VectorBase> m_copy;
     std::uint32_t m_refreshCursor = 0;
     std::set<SegmentDefinition> m_received;
     bool m_assembling = true;
     bool m_sendWhole = true;
     std::size_t m_sentCount = 0;
+    /// A vector of a new size, until all of it has arrived. It is not cleared: the system gives it memory only where
+    /// segments are written, whatever size a record announces.
+    std::unique_ptr<char[]> m_assembled;
+    std::size_t m_assembledCount = 0;
 };
 
 } // namespace QvSim::QvSerializationUtils

@@ -14,6 +14,7 @@
 #include <cstring>
 #include <fstream>
 #include <limits>
+#include <new>
 
 namespace QvSim::QvSerializationUtils {
 
@@ -90,13 +91,12 @@ bool VectorSerializer::serialize(std::ostream& stream, bool complete)
     }
 
     const bool dump = mDumpInitialVectorContent && count != 0 && m_copy->size() == 0;
-    if (std::exchange(m_sendWhole, false) || size <= kAlwaysCompleteSize) {
-        complete = true;
-    } else if (count != m_copy->size() || count != m_sentCount) {
-        // The receivers may hold nothing of it: small vectors leave the copy as it was.
+    // Small vectors leave the copy as it was. That of a large one is what the receivers hold.
+    const bool large = size > kAlwaysCompleteSize;
+    complete = complete || m_sendWhole || !large || count != m_copy->size() || count != m_sentCount;
+    if (complete && large)
         m_copy->copyValue(*m_vector);
-        complete = true;
-    }
+    m_sendWhole = false;
     m_sentCount = count;
     if (dump)
         _dumpInitialVectorContent();
@@ -188,42 +188,48 @@ void VectorSerializer::deserialize(std::istream& stream, bool apply)
         skipBytes(stream, header.payloadSize);
         return;
     }
-    if (std::uint64_t(header.itemCount) * itemSizeOf(m_vector->getDataType()) > kLargestMemory) {
+    const std::uint64_t size = std::uint64_t(header.itemCount) * itemSizeOf(m_vector->getDataType());
+    if (size > kLargestMemory || !expectItems(header.itemCount, size)) {
         stream.setstate(std::ios_base::failbit);
         return;
     }
-
-    // Segments of another size say nothing of the new content.
-    if (m_copy->size() != header.itemCount || (!m_assembling && m_vector->size() != header.itemCount)) {
-        m_assembling = true;
-        m_received.clear();
-    }
-    m_copy->resize(header.itemCount);
     if (header.segmentCount != 0) {
-        readSegments(stream, header.segmentCount);
+        readSegments(stream, header.segmentCount, size);
     } else if (header.itemCount == 0 && m_vector->size() != 0) {
+        m_copy->resize(0);
         m_vector->resize(0);
         m_assembling = false;
     }
 }
 
-void VectorSerializer::readSegments(std::istream& stream, std::uint32_t count)
+/// Segments of another size say nothing of the new content: they are gathered anew. False when there is no room.
+bool VectorSerializer::expectItems(std::uint32_t count, std::size_t size)
 {
-    const std::size_t size = m_copy->getRawMemorySize();
-    char* const copy = memoryOf(*m_copy);
+    if (m_assembling ? count == m_assembledCount : count == m_copy->size() && count == m_vector->size())
+        return true;
+    m_assembling = true;
+    m_received.clear();
+    m_assembled.reset(new (std::nothrow) char[size]);
+    m_assembledCount = m_assembled ? count : 0;
+    return m_assembled != nullptr;
+}
+
+void VectorSerializer::readSegments(std::istream& stream, std::uint32_t count, std::size_t size)
+{
+    char* const memory = m_assembling ? m_assembled.get() : memoryOf(*m_copy);
     bool changed = false;
     for (std::uint32_t i = 0; i < count; ++i) {
         Segment segment;
         read(stream, segment);
         if (stream.fail())
             break;
-        if (std::uint64_t(segment.offset) + segment.length > size) {
+        if (segment.length == 0 || std::uint64_t(segment.offset) + segment.length > size) {
             skipBytes(stream, segment.length);
             continue;
         }
-        char* const received = copy + segment.offset;
+        char* const received = memory + segment.offset;
         bufRead(stream, received, segment.length);
-        cleanItems(m_copy->getDataType(), received, segment.length);
+        cleanItems(m_vector->getDataType(), received, segment.length);
         if (stream.fail())
             break;
         if (m_assembling) {
@@ -235,13 +241,13 @@ void VectorSerializer::readSegments(std::istream& stream, std::uint32_t count)
         std::memcpy(live, received, segment.length);
     }
     if (m_assembling)
-        finishAssembling();
+        finishAssembling(size);
     if (changed)
         m_vector->refreshObservers();
 }
 
 /// Shows the vector once the segments cover all of it.
-void VectorSerializer::finishAssembling()
+void VectorSerializer::finishAssembling(std::size_t size)
 {
     std::uint64_t covered = 0;
     for (Segment const& segment : m_received) {
@@ -249,11 +255,14 @@ void VectorSerializer::finishAssembling()
             return;
         covered = std::max<std::uint64_t>(covered, std::uint64_t(segment.offset) + segment.length);
     }
-    if (covered < m_copy->getRawMemorySize())
+    if (covered < size)
         return;
 
-    m_assembling = false;
+    m_copy->resize(m_assembledCount);
+    std::copy_n(m_assembled.get(), size, memoryOf(*m_copy));
+    m_assembled.reset();
     m_received.clear();
+    m_assembling = false;
     const bool dump = mDumpInitialVectorContent && m_vector->size() == 0 && m_copy->size() != 0;
     m_vector->copyValue(*m_copy);
     if (dump)

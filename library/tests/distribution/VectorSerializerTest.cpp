@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <sstream>
+#include <sys/resource.h>
 
 using namespace QvSim::QvSerializationUtils;
 using Doubles = QvData::Vector<double>;
@@ -149,6 +150,15 @@ TEST_F(VectorSerializerTest, ChangesReachTheReceiverOnce)
     sent.setValue(5, 7);
     read(receiver, write(sender).bytes, false);
     EXPECT_EQ(received.getValue(5), 6);
+
+    // Back to what the vector held before it was sent whole.
+    Doubles former(Qv::QvID("former"), nullptr);
+    former = sent;
+    sent.setValue(500, 9);
+    read(receiver, write(sender, true).bytes);
+    sent = former;
+    read(receiver, write(sender).bytes);
+    EXPECT_TRUE(received.isEqual(sent));
 }
 
 TEST_F(VectorSerializerTest, LateReceiverShowsTheVectorWhenAllOfItHasCome)
@@ -182,6 +192,17 @@ TEST_F(VectorSerializerTest, DamagedRecordsWriteNowhere)
     EXPECT_TRUE(huge.fail());
     std::stringstream endless(record({1000, 0xffffffff, 0}));
     receiver.deserialize(endless, true);
+    EXPECT_TRUE(received.isEqual(sent));
+
+    // Memory is taken for what arrives, not for what is announced.
+    const auto largestMemory = [] {
+        rusage usage;
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss;
+    };
+    const long before = largestMemory();
+    read(receiver, record({50000000, 1, 12, 80, 4, 5}));
+    EXPECT_LT(largestMemory() - before, 200000) << "kilobytes of 400,000";
     EXPECT_TRUE(received.isEqual(sent));
 }
 
