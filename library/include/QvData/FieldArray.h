@@ -101,12 +101,20 @@ public:
 
 private:
     T* makeElement(Qv::QvID const& id);
+    T** positionOf(std::size_t index);
+
+    // Observers hear of each of these. False when one of them destroyed the array.
+
+    /// False also when no element could be made.
     bool _insertEnd();
-    /// Puts the last child, which is no element yet, at the index.
-    void place(T& element, std::size_t index);
-    void deleteElement(T* element);
-    void removeElement(std::size_t index);
-    void renumberFrom(std::size_t index);
+    /// Makes a child an element.
+    bool place(T& element, std::size_t index);
+    bool deleteElement(T* element);
+    /// Deletes the element and nothing more: names and count follow.
+    bool dropElement(std::size_t index);
+    bool removeElement(std::size_t index);
+    bool moveElement(std::size_t from, std::size_t to);
+    bool renumberFrom(std::size_t index);
 
     Qv::QvArray<T*> m_items;
     std::unique_ptr<T> m_prototype;

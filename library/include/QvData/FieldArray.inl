@@ -1,6 +1,7 @@
 #pragma once
 
 #include "QvData/FieldArray.h"
+#include "QvData/NotificationScope.h"
 #include "QvData/TransferValueConverter.h"
 #include "QvPlatform/Log.h"
 
@@ -164,8 +165,9 @@ bool FieldArray<T>::_insertEnd()
         return false;
     }
     m_items.push_back(element);
-    m_itemDelegate({this, kItemAdded, element, m_items.size() - 1});
-    return true;
+    // Children that are no elements yet, or no longer, stay behind the elements.
+    moveChild(m_children.size() - 1, m_items.size());
+    return tellItemObservers({this, kItemAdded, element, m_items.size() - 1});
 }
 
 template <class T>
@@ -177,6 +179,7 @@ bool FieldArray<T>::resize(std::size_t count)
     if (count == m_items.size()) {
         return true;
     }
+    NotificationScope const scope(this, this);
     bool complete = true;
     try {
         implementation::reserveFor(m_children, count + 1);
@@ -186,18 +189,18 @@ bool FieldArray<T>::resize(std::size_t count)
         for (std::size_t i = oldCount; i < count && complete; ++i) {
             complete = _insertEnd();
         }
-        for (std::size_t i = oldCount; i > count && m_items.size() > count; --i) {
+        for (std::size_t i = oldCount; i > count && complete && m_items.size() > count; --i) {
             std::size_t const index = m_items.size() - 1;
-            removeElement(index);
-            m_itemDelegate({this, kItemRemoved, nullptr, index});
+            complete = dropElement(index) && tellItemObservers({this, kItemRemoved, nullptr, index});
         }
     } catch (...) {
         // The count has to agree with the elements that there are.
-        updateCount();
+        if (scope.goesOn()) {
+            updateCount();
+        }
         throw;
     }
-    updateCount();
-    return complete;
+    return scope.goesOn() && updateCount() && complete;
 }
 
 template <class T>
@@ -222,16 +225,20 @@ T* FieldArray<T>::insert(std::size_t index)
     if (!element) {
         return nullptr;
     }
-    place(*element, index);
     // An observer may have taken it away again.
-    return index < m_items.size() && m_items[index] == element ? element : nullptr;
+    return place(*element, index) && index < m_items.size() && m_items[index] == element ? element : nullptr;
 }
 
 template <class T>
 T** FieldArray<T>::insert(T** position)
 {
     auto const index = static_cast<std::size_t>(position - m_items.begin());
-    return insert(index) ? m_items.begin() + index : m_items.end();
+    NotificationScope const scope(this, this);
+    bool const inserted = insert(index);
+    if (!scope.goesOn()) {
+        return nullptr;
+    }
+    return inserted ? positionOf(index) : m_items.end();
 }
 
 template <class T>
@@ -241,59 +248,96 @@ T** FieldArray<T>::give(T* element, T** position)
         return m_items.end();
     }
     auto const index = static_cast<std::size_t>(position - m_items.begin());
-    if (!adoptElement(*element)) {
-        return m_items.end();
+    NotificationScope const scope(this, element);
+    bool const adopted = adoptElement(*element);
+    if (adopted && scope.goesOn()) {
+        place(*element, index);
     }
-    place(*element, index);
-    return m_items.begin() + std::min<std::size_t>(index, m_items.size());
+    if (!scope.ownerLives()) {
+        return nullptr;
+    }
+    return adopted ? positionOf(index) : m_items.end();
 }
 
 template <class T>
 bool FieldArray<T>::give(FieldBase* element, std::size_t index)
 {
     T* const typed = dynamic_cast<T*>(element);
+    NotificationScope const scope(this, typed);
     if (!typed || index > m_items.size() || !admitsChange(1) || !adoptElement(*typed)) {
         return false;
     }
-    place(*typed, index);
+    if (scope.goesOn()) {
+        place(*typed, index);
+    }
     return true;
 }
 
 template <class T>
-void FieldArray<T>::place(T& element, std::size_t index)
+bool FieldArray<T>::place(T& element, std::size_t index)
 {
+    NotificationScope const scope(this, &element);
+    // Who heard of the element's arrival may have changed the array already.
+    index = std::min<std::size_t>(index, m_items.size());
+    auto const child = std::find(m_children.rbegin(), m_children.rend(), &element);
+    if (child == m_children.rend()) {
+        return true;
+    }
     m_items.insert(m_items.begin() + index, &element);
-    moveChild(m_children.size() - 1, index + 1);
-    renumberFrom(index);
-    updateCount();
-    m_itemDelegate({this, kItemAdded, &element, index});
+    moveChild(m_children.rend() - child - 1, index + 1);
+    if (!renumberFrom(index) || !updateCount()) {
+        return false;
+    }
+    // Nobody needs to hear of an element that is gone again.
+    return !scope.subjectLives() || tellItemObservers({this, kItemAdded, &element, index});
 }
 
 template <class T>
-void FieldArray<T>::renumberFrom(std::size_t index)
+bool FieldArray<T>::renumberFrom(std::size_t index)
 {
     for (; index < m_items.size(); ++index) {
-        nameByIndex(*m_items[index], index);
+        if (!nameByIndex(*m_items[index], index)) {
+            return false;
+        }
     }
+    return true;
+}
+
+/// The element at the index or, when observers have removed so many, the end.
+template <class T>
+T** FieldArray<T>::positionOf(std::size_t index)
+{
+    return m_items.begin() + std::min<std::size_t>(index, m_items.size());
 }
 
 // Elements that go
 
 template <class T>
-void FieldArray<T>::deleteElement(T* element)
+bool FieldArray<T>::deleteElement(T* element)
 {
+    NotificationScope const scope(this, this);
     FieldBase* const outer = std::exchange(m_removing, element);
     delete element;
-    m_removing = outer;
+    if (scope.goesOn()) {
+        m_removing = outer;
+    }
+    return scope.goesOn();
 }
 
 /// The element leaves the list before it dies: who hears of its death may change the array.
 template <class T>
-void FieldArray<T>::removeElement(std::size_t index)
+bool FieldArray<T>::dropElement(std::size_t index)
 {
     T* const element = m_items[index];
     m_items.erase(m_items.begin() + index);
-    deleteElement(element);
+    return deleteElement(element);
+}
+
+template <class T>
+bool FieldArray<T>::removeElement(std::size_t index)
+{
+    return dropElement(index) && renumberFrom(index) && updateCount() &&
+           tellItemObservers({this, kItemRemoved, nullptr, index});
 }
 
 template <class T>
@@ -303,11 +347,7 @@ T** FieldArray<T>::erase(T** position)
         return m_items.end();
     }
     auto const index = static_cast<std::size_t>(position - m_items.begin());
-    removeElement(index);
-    renumberFrom(index);
-    updateCount();
-    m_itemDelegate({this, kItemRemoved, nullptr, index});
-    return m_items.begin() + std::min<std::size_t>(index, m_items.size());
+    return removeElement(index) ? positionOf(index) : nullptr;
 }
 
 template <class T>
@@ -316,7 +356,7 @@ bool FieldArray<T>::remove(std::size_t index)
     if (index >= m_items.size() || !admitsChange(-1)) {
         return false;
     }
-    erase(m_items.begin() + index);
+    removeElement(index);
     return true;
 }
 
@@ -326,9 +366,11 @@ T* FieldArray<T>::take(std::size_t index)
     if (index >= m_items.size() || !admitsChange(-1)) {
         return nullptr;
     }
-    // An empty place is removed without deleting anything.
+    // An empty place is removed without deleting anything. The element stays a child until all is told, behind the
+    // others: who hears of it may change the array.
     std::unique_ptr<T> element(std::exchange(m_items[index], nullptr));
-    remove(index);
+    moveChild(index + 1, m_children.size() - 1);
+    removeElement(index);
     element->_setDeletable(true);
     element->setParent(nullptr);
     return element.release();
@@ -344,6 +386,34 @@ void FieldArray<T>::clear()
 // Order
 
 template <class T>
+bool FieldArray<T>::moveElement(std::size_t from, std::size_t to)
+{
+    T* const element = m_items[from];
+    NotificationScope const scope(this, element);
+    moveChild(from + 1, to + 1);
+    T** const first = m_items.begin() + std::min(from, to);
+    T** const last = m_items.begin() + std::max(from, to) + 1;
+    std::rotate(first, from < to ? first + 1 : last - 1, last);
+
+    // The others come first, in the order in which they make room.
+    for (std::size_t index = from; scope.ownerLives(); index += from < to ? 1 : -1) {
+        if (index < m_items.size()) {
+            nameByIndex(*m_items[index], index);
+        }
+        if (index == to) {
+            break;
+        }
+    }
+    if (scope.ownerLives()) {
+        notifyArrayChanged(*this);
+    }
+    if (scope.goesOn()) {
+        m_itemDelegate({this, kItemMoved, element, from});
+    }
+    return scope.ownerLives();
+}
+
+template <class T>
 T** FieldArray<T>::move(T** from, T** to)
 {
     if (from == to) {
@@ -354,23 +424,7 @@ T** FieldArray<T>::move(T** from, T** to)
     }
     auto const oldIndex = static_cast<std::size_t>(from - m_items.begin());
     auto const newIndex = static_cast<std::size_t>(to - m_items.begin()) - (from < to ? 1 : 0);
-    T* const element = *from;
-    moveChild(oldIndex + 1, newIndex + 1);
-    if (from < to) {
-        std::rotate(from, from + 1, to);
-        for (std::size_t i = oldIndex; i <= newIndex; ++i) {
-            nameByIndex(*m_items[i], i);
-        }
-    } else {
-        std::rotate(to, from, from + 1);
-        for (std::size_t i = oldIndex; i > newIndex; --i) {
-            nameByIndex(*m_items[i], i);
-        }
-        nameByIndex(*element, newIndex);
-    }
-    notifyArrayChanged(*this);
-    m_itemDelegate({this, kItemMoved, element, oldIndex});
-    return m_items.begin() + newIndex;
+    return moveElement(oldIndex, newIndex) ? positionOf(newIndex) : nullptr;
 }
 
 template <class T>
@@ -382,7 +436,8 @@ bool FieldArray<T>::move(std::size_t from, std::size_t to)
     if (from >= m_items.size() || to >= m_items.size()) {
         return false;
     }
-    return move(m_items.begin() + from, m_items.begin() + to + (from < to ? 1 : 0)) != m_items.end();
+    moveElement(from, to);
+    return true;
 }
 
 // Copies

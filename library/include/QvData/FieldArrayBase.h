@@ -82,16 +82,18 @@ public:
 protected:
     /// The count may change by that much without leaving its range.
     bool admitsChange(int change) const;
-    /// Sets the count field to the number of elements and tells the observers of the new count and of the array.
-    void updateCount();
-
     /// Tells connections, parents and observers, past the filter of _notifyChanged().
     void notifyArrayChanged(FieldBase const& source) const { FieldBase::_notifyChanged(source); }
 
+    // Observers hear of each of these. False when one of them destroyed the array.
+
+    /// Sets the count field to the number of elements and tells the observers of the new count and of the array.
+    bool updateCount();
+    bool nameByIndex(FieldBase& element, std::size_t index);
+    bool tellItemObservers(ItemEvent const& event);
+
     /// The decimal text of an index.
     static Qv::QvID indexId(std::size_t index);
-    /// Only the array names and moves its elements: they are deletable during these two operations.
-    static void nameByIndex(FieldBase& element, std::size_t index);
     bool adoptElement(FieldBase& element);
     /// Moves an element among the children as it was moved among the elements.
     void moveChild(std::size_t from, std::size_t to);

@@ -24,6 +24,8 @@ public:
 
     bool ownerLives() const { return m_owner != nullptr; }
 
+    bool subjectLives() const { return m_subject != nullptr; }
+
     /// There is something left to tell, and somebody to tell it.
     bool goesOn() const { return m_owner && m_subject; }
 

@@ -4,6 +4,7 @@
 #include "Qv/QvEnumTable.h"
 #include "QvData/FieldInternal.h"
 #include "QvData/FieldVisitor.h"
+#include "QvData/NotificationScope.h"
 #include "QvPlatform/Log.h"
 
 #include <algorithm>
@@ -17,22 +18,31 @@ namespace QvData {
 
 namespace {
 
-/// Lets the array rename one of its elements.
+/// Lets the array rename one of its elements. Whoever hears of the new name may destroy both.
 class Unlocked
 {
 public:
-    explicit Unlocked(FieldBase& element)
+    Unlocked(FieldArrayBase const& array, FieldBase& element)
         : m_element(element)
+        , m_scope(&array, &element)
     {
         m_element._setDeletable(true);
     }
 
     Unlocked(Unlocked const&) = delete;
 
-    ~Unlocked() { m_element._setDeletable(false); }
+    ~Unlocked()
+    {
+        if (m_scope.subjectLives()) {
+            m_element._setDeletable(false);
+        }
+    }
+
+    bool arrayLives() const { return m_scope.ownerLives(); }
 
 private:
     FieldBase& m_element;
+    NotificationScope const m_scope;
 };
 
 } // namespace
@@ -137,11 +147,24 @@ bool FieldArrayBase::admitsChange(int change) const
     return m_size.isInRange(m_size.getValue() + static_cast<unsigned int>(change));
 }
 
-void FieldArrayBase::updateCount()
+bool FieldArrayBase::updateCount()
 {
+    NotificationScope const scope(this, this);
     m_size = static_cast<unsigned int>(size());
-    notifyArrayChanged(m_size);
-    notifyArrayChanged(*this);
+    if (scope.goesOn()) {
+        notifyArrayChanged(m_size);
+    }
+    if (scope.goesOn()) {
+        notifyArrayChanged(*this);
+    }
+    return scope.goesOn();
+}
+
+bool FieldArrayBase::tellItemObservers(ItemEvent const& event)
+{
+    NotificationScope const scope(this, this);
+    m_itemDelegate(event);
+    return scope.goesOn();
 }
 
 Qv::QvID FieldArrayBase::indexId(std::size_t index)
@@ -156,18 +179,22 @@ Qv::QvID FieldArrayBase::indexId(std::size_t index)
     return ids[index];
 }
 
-void FieldArrayBase::nameByIndex(FieldBase& element, std::size_t index)
+bool FieldArrayBase::nameByIndex(FieldBase& element, std::size_t index)
 {
-    Unlocked const unlocked(element);
+    Unlocked const unlocked(*this, element);
     element.setID(indexId(index));
+    return unlocked.arrayLives();
 }
 
 bool FieldArrayBase::adoptElement(FieldBase& element)
 {
+    NotificationScope const scope(this, &element);
     bool const wasDeletable = element.isDeletable();
     element._setDeletable(true);
     bool const adopted = element.setParent(this);
-    element._setDeletable(wasDeletable && !adopted);
+    if (scope.subjectLives()) {
+        element._setDeletable(wasDeletable && !adopted);
+    }
     return adopted;
 }
 

@@ -3,6 +3,7 @@
 #include "QvData/FieldArrayBase.h"
 #include "QvData/FieldInternal.h"
 #include "QvData/FieldVisitor.h"
+#include "QvData/NotificationScope.h"
 #include "QvPlatform/QvAssert.h"
 #include "extensions/QvExtension.h"
 
@@ -13,12 +14,13 @@ namespace QvData {
 
 namespace {
 
-/// False while the proxy forwards a call already.
+/// False while the proxy forwards a call already, and when an observer of a linked field has destroyed the proxy.
 class Forwarding
 {
 public:
-    explicit Forwarding(bool& active)
-        : m_active(active)
+    Forwarding(Proxy const& proxy, bool& active)
+        : m_scope(&proxy, &proxy)
+        , m_active(active)
         , m_isOutermost(!active)
     {
         m_active = true;
@@ -26,11 +28,17 @@ public:
 
     Forwarding(Forwarding const&) = delete;
 
-    ~Forwarding() { m_active = !m_isOutermost; }
+    ~Forwarding()
+    {
+        if (m_scope.goesOn()) {
+            m_active = !m_isOutermost;
+        }
+    }
 
-    explicit operator bool() const { return m_isOutermost; }
+    explicit operator bool() const { return m_isOutermost && m_scope.goesOn(); }
 
 private:
+    NotificationScope const m_scope;
     bool& m_active;
     bool const m_isOutermost;
 };
@@ -83,12 +91,12 @@ void Proxy::accept(FieldVisitor& visitor)
 template <class Call>
 void Proxy::forEachField(Call call)
 {
-    Forwarding const forwarding(m_forwarding);
+    Forwarding const forwarding(*this, m_forwarding);
     if (!forwarding) {
         return;
     }
     m_nextLink = 0;
-    while (m_nextLink < m_links.size()) {
+    while (forwarding && m_nextLink < m_links.size()) {
         if (FieldBase* const field = m_links[m_nextLink++].getField()) {
             call(*field);
         }
@@ -109,7 +117,7 @@ void Proxy::reset()
 
 bool Proxy::isEqual(FieldBase const& other) const
 {
-    Forwarding const forwarding(m_forwarding);
+    Forwarding const forwarding(*this, m_forwarding);
     auto const first = std::find_if(m_links.begin(), m_links.end(), [](Link const& link) { return link.getField(); });
     return forwarding && first != m_links.end() && first->getField()->isEqual(other);
 }
@@ -228,11 +236,16 @@ bool Proxy::addLink(FieldBase* field)
     if (!canLink(field)) {
         return false;
     }
+    NotificationScope const scope(this, field);
     for (Link const& link : m_links) {
         if (FieldBase const* const linked = link.getField()) {
             field->copyValue(*linked);
             break;
         }
+    }
+    // Whoever heard of the field's new value may have destroyed either.
+    if (!scope.goesOn()) {
+        return false;
     }
     m_links.push_back(Link(field));
     watchLinks();
@@ -298,8 +311,9 @@ bool Proxy::removeLink(QvSim::QvContentReference const& reference, std::string c
 
 unsigned int Proxy::removeInvalidLinks()
 {
+    NotificationScope const scope(this, this);
     unsigned int count = 0;
-    while (_removeLink([](Link const& link) { return !link.getField(); })) {
+    while (scope.goesOn() && _removeLink([](Link const& link) { return !link.getField(); })) {
         ++count;
     }
     return count;

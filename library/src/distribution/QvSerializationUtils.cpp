@@ -7,6 +7,7 @@
 #include "QvData/FilenameField.h"
 #include "QvData/MaterialField.h"
 #include "QvData/MatrixElements.h"
+#include "QvData/NotificationScope.h"
 #include "QvData/Vector.h"
 #include "QvPlatform/Log.h"
 #include "VectorItems.h"
@@ -530,9 +531,11 @@ private:
             target.makeMissing = makeMissing || target.diffItem;
         }
         target.recordSize = read<std::uint32_t>(m_stream);
+        // Who hears of a value may destroy the container: the rest of the record is dropped.
+        const NotificationScope scope(target.container, target.container);
         bool result = true;
         for (std::uint32_t i = 0; i < target.recordSize && result && !m_stream.fail(); ++i)
-            result = readChild(target, i);
+            result = readChild(scope.goesOn() ? target : ContainerTarget{}, i);
         --m_depth;
         return result;
     }

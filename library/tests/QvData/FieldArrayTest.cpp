@@ -6,10 +6,12 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <limits>
 #include <memory>
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 using namespace QvData;
 
@@ -243,6 +245,43 @@ TEST_F(FieldArrayTest, AnObserverMayTakeANewElementAway)
     EXPECT_EQ(values(), "012");
 }
 
+/// What renames elements, counts them anew and tells of both.
+std::vector<std::function<void(Array&)>> const changes{
+    [](Array& array) { array.insert(0); },
+    [](Array& array) { array.give(new Field<int>("7", nullptr), 1); },
+    [](Array& array) { array.remove(0); },
+    [](Array& array) { delete array.take(0); },
+    [](Array& array) { array.move(0, 2); },
+    [](Array& array) { array.move(2, 0); },
+};
+
+TEST_F(FieldArrayTest, AnObserverOfNewNamesMayChangeTheArray)
+{
+    std::vector<std::function<void(std::size_t)>> const answers{
+        [this](std::size_t renamed) { m_array.remove(renamed); },
+        [this](std::size_t) {
+            m_array.add();
+            m_array.insert(m_array.size());
+        },
+    };
+    for (auto const& answer : answers) {
+        bool armed = false;
+        auto observer = m_array.addPropertyObserver([&](FieldBase const& element) {
+            if (std::exchange(armed, false)) {
+                answer(std::stoul(element.getID().str()));
+            }
+        });
+        for (auto const& change : changes) {
+            m_array.resize(3);
+            armed = true;
+            change(m_array);
+            EXPECT_FALSE(armed);
+            EXPECT_FALSE(values().empty());
+        }
+        observer.destroy();
+    }
+}
+
 TEST_F(FieldArrayTest, AnObserversExceptionLeavesTheArrayWhole)
 {
     m_array.getSizeField().addObserver([](unsigned int) { throw std::runtime_error("observer"); });
@@ -260,6 +299,32 @@ TEST_F(FieldArrayTest, APrototypeThatMakesOtherElementsIsRefused)
     EXPECT_EQ(array.insert(0), nullptr);
     EXPECT_THROW(array.add(), std::out_of_range);
     EXPECT_EQ(array.getChildren().size(), 1u);
+}
+
+TEST(FieldArrayDestructionTest, AnObserverOfAChangeMayDestroyTheArray)
+{
+    std::unique_ptr<Array> array;
+    auto const destroy = [&](auto const&) { array.reset(); };
+    std::vector<std::function<void()>> const watches{
+        [&] { array->addItemObserver(destroy); },
+        [&] { array->addObserver(destroy); },
+        [&] { array->addPropertyObserver(destroy); },
+    };
+    for (auto const& watch : watches) {
+        for (auto const& change : changes) {
+            array = std::make_unique<Array>("array", nullptr);
+            array->resize(3);
+            watch();
+            change(*array);
+            EXPECT_EQ(array, nullptr);
+        }
+    }
+    for (unsigned int const count : {0, 5}) {
+        array = std::make_unique<Array>("array", nullptr);
+        array->resize(3);
+        array->getSizeField().addObserver([&](unsigned int) { array.reset(); });
+        EXPECT_FALSE(array->resize(count));
+    }
 }
 
 TEST(FieldArrayDestructionTest, DeletesTheElementsInTheirOrderAndTellsNobody)

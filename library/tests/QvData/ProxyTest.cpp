@@ -127,6 +127,31 @@ TEST_F(ProxyTest, EveryFieldGetsTheValueThoughLinksAndFieldsGoMeanwhile)
     EXPECT_EQ(m_proxy->getLinks().size(), 1u);
 }
 
+TEST_F(ProxyTest, WhoeverHearsOfAChangeMayDestroyTheProxy)
+{
+    Container* const proxies = m_owner->getInputContainer();
+    auto const destroy = [proxies](FieldBase const&) { proxies->removeField("proxy"); };
+    Field<int>* const first = addInput("first", 1);
+    Field<int>* const second = addInput("second", 2);
+    second->addObserver(destroy);
+
+    m_proxy->addLink(first);
+    EXPECT_FALSE(m_proxy->addLink(second)) << "it took the value of the first";
+
+    m_proxy = addProxy(m_owner, "proxy");
+    m_proxy->addLink(second);
+    m_proxy->addLink(first);
+    EXPECT_TRUE(m_proxy->copyValue(Field<int>("five", 5, nullptr)));
+    EXPECT_EQ(first->getValue(), 1);
+
+    m_proxy = addProxy(m_owner, "proxy");
+    m_proxy->addLink(first->getOwnerExtension(), "Inputs.missing");
+    m_proxy->addLink(first->getOwnerExtension(), "Inputs.gone");
+    m_proxy->addPropertyObserver(destroy);
+    EXPECT_EQ(m_proxy->removeInvalidLinks(), 1u);
+    EXPECT_TRUE(proxies->empty());
+}
+
 /// Several proxies hear of one death, and the first report already takes links and fields away from the others.
 TEST_F(ProxyTest, LinksMayDieInsideAReport)
 {

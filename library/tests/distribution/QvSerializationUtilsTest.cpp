@@ -14,6 +14,7 @@
 
 #include <cstring>
 #include <gtest/gtest.h>
+#include <memory>
 #include <sstream>
 
 using namespace QvSim;
@@ -190,6 +191,24 @@ TEST(QvSerializationUtilsTest, TreesFindTheirFieldsByName)
     Field<int> noContainer(id, 4, nullptr);
     EXPECT_EQ(apply(noContainer, Types::kContainerType, record), 0u);
     EXPECT_EQ(noContainer.getValue(), 4);
+}
+
+TEST(QvSerializationUtilsTest, AnObserverMayDestroyTheContainerThatIsRead)
+{
+    Container source(id, nullptr);
+    Container sourceGroup(Qv::QvID("group"), &source);
+    Field<int> first(Qv::QvID("first"), 1, &sourceGroup);
+    Field<int> second(Qv::QvID("second"), 2, &sourceGroup);
+    Field<int> last(Qv::QvID("last"), 3, &source);
+
+    Container target(id, nullptr);
+    std::unique_ptr<FieldBase> group(sourceGroup.clone(&target));
+    Field<int> targetLast(Qv::QvID("last"), 0, &target);
+    (*group)[first.getID()].reset();
+    (*group)[first.getID()].addObserver([&](FieldBase const&) { group.reset(); });
+    EXPECT_EQ(apply(target, Types::kContainerType, recordOf(source)), 0u);
+    EXPECT_EQ(group, nullptr);
+    EXPECT_EQ(targetLast.getValue(), 3);
 }
 
 TEST(QvSerializationUtilsTest, FilterDecidesWhatIsTaken)
