@@ -101,11 +101,11 @@ private:
 
     /// False when the record was deleted.
     bool update();
-    void updateOnce(Update const& update);
+    void updateOnce(Update& update);
     void destroyConnection();
     bool _validateConnection();
     bool _extensionsValid() const;
-    void connectEnds(QvData::FieldBase* source, QvData::FieldBase* sink, Update const& update);
+    void connectEnds(QvData::FieldBase* source, QvData::FieldBase* sink, Update& update);
     void followOwner();
     void _setError();
     void _onErrorChanged(int id);

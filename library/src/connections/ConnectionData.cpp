@@ -343,7 +343,7 @@ bool ConnectionData::update()
     return !scope.update.isDeleted;
 }
 
-void ConnectionData::updateOnce(Update const& update)
+void ConnectionData::updateOnce(Update& update)
 {
     if (!_validateConnection() && getOwnerExtension() && _extensionsValid()) {
         FieldBase* const source = getSource();
@@ -368,7 +368,7 @@ void ConnectionData::updateOnce(Update const& update)
     }
 }
 
-void ConnectionData::connectEnds(FieldBase* source, FieldBase* sink, Update const& update)
+void ConnectionData::connectEnds(FieldBase* source, FieldBase* sink, Update& update)
 {
     m_source.extensionObserver.destroy();
     m_sink.extensionObserver.destroy();
@@ -384,6 +384,8 @@ void ConnectionData::connectEnds(FieldBase* source, FieldBase* sink, Update cons
         }
         delete m_connection.get();
         m_connection = created.release();
+        // An end may have left the object meanwhile, which is reported to connected records only.
+        update.isOutdated |= !_extensionsValid();
     }
     _removeError();
 }

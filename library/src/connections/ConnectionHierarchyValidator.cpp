@@ -1,5 +1,6 @@
 #include "connections/ConnectionHierarchyValidator.h"
 
+#include "Qv/QvWeakPtr.h"
 #include "QvData/FieldArrayBase.h"
 #include "connections/ConnectionData.h"
 #include "objects/ExtensionTree.h"
@@ -34,7 +35,9 @@ void ConnectionHierarchyValidator::onExtensionRemoved(QvSim::QvObject* object, Q
 void ConnectionHierarchyValidator::_onHierarchyChanged(QvSim::QvObject*, QvSim::QvExtension* extension, bool added)
 {
     std::unordered_set<QvSim::QvExtension const*> affected;
-    for (std::size_t i = 0; i < m_records->size(); ++i) {
+    // A record that connects moves a value, whose observers may end the Connections extension and us with it.
+    Qv::QvWeakPtr<ConnectionHierarchyValidator> const self(this);
+    for (std::size_t i = 0; self && i < m_records->size(); ++i) {
         auto& record = static_cast<ConnectionData&>(m_records->at(i));
         if (record.valid() == added) {
             continue;

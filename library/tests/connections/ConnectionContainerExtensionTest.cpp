@@ -155,6 +155,22 @@ TEST_F(ConnectionContainerTest, ARecordMayChangeOrGoWhileItsFirstValueMoves)
     EXPECT_FALSE(isConnected(*m_out));
 }
 
+TEST_F(ConnectionContainerTest, ExtensionsMayLeaveWhileAFirstValueMoves)
+{
+    auto const observer = m_in->addObserver([&](QvData::FieldBase const&) { m_object->remove(m_second.get()); });
+    ConnectionContainerData const& record = connect();
+    observer.destroy();
+    EXPECT_FALSE(record.valid());
+    EXPECT_FALSE(isConnected(*m_in));
+
+    // The sink's return connects the record again.
+    *m_in = 0;
+    m_in->addObserver([&](QvData::FieldBase const&) { m_object->remove(m_node.get()); });
+    m_object->add(m_second.get());
+    EXPECT_EQ(m_in->getValue(), 1);
+    EXPECT_FALSE(isConnected(*m_in));
+}
+
 TEST_F(ConnectionContainerTest, ARecordWaitsForAMissingField)
 {
     auto const application = std::make_shared<QvSim::ApplicationContextData>();
