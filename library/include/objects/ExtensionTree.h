@@ -19,6 +19,9 @@ void visitChildren(QvExtension* extension, std::function<bool(QvExtension*)> con
 /// The first extension that fits, the start included; null when there is none.
 QvExtension* findExtension(QvExtension* extension, std::function<bool(QvExtension*)> const& predicate);
 
+/// The extension is that one or lies below it. False for null.
+bool isAtOrBelow(QvExtension const* extension, QvExtension const* top);
+
 /// The names from below the application's root object down to the extension, joined by ".".
 std::string fullNameOf(QvExtension const* extension);
 

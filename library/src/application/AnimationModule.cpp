@@ -1,8 +1,8 @@
 #include "application/AnimationModule.h"
 
 #include "QvPlatform/Log.h"
+#include "application/CreateInternal.h"
 #include "application/QvApplication.h"
-#include "application/QvSimulatorModule.h"
 #include "extensions/QvExtensionSorter.h"
 
 namespace QvSim {
@@ -12,11 +12,7 @@ QvFactoryKey const AnimationModule::kInternalFactoryKey{
 
 QvSmartInterface<AnimationModule> AnimationModule::create()
 {
-    constexpr auto kPriority = QvSimulatorModule::kDefaultPriority;
-    Qv::QvSmartPtr<QvSimulatorModule> const proxy(new QvSimulatorModule(kPriority, kPriority, kPriority));
-    auto* const module = new AnimationModule(proxy.get());
-    module->setFactoryKey(kInternalFactoryKey);
-    return QvSmartInterface<AnimationModule>(proxy);
+    return createInternal<AnimationModule>();
 }
 
 AnimationModule::AnimationModule(QvSimulatorModule* proxy)

@@ -3,7 +3,7 @@
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
 #include "application/ApplicationModeManager.h"
-#include "application/QvSimulatorModule.h"
+#include "application/CreateInternal.h"
 #include "distribution/NetworkConfiguration.h"
 #include "extensions/IApplicationSequence.h"
 #include "extensions/IAutoManaged.h"
@@ -73,11 +73,7 @@ private:
 
 QvSmartInterface<ApplicationModule> ApplicationModule::create()
 {
-    constexpr auto kPriority = QvSimulatorModule::kDefaultPriority;
-    Qv::QvSmartPtr<QvSimulatorModule> const proxy(new QvSimulatorModule(kPriority, kPriority, kPriority));
-    auto* const module = new ApplicationModule(proxy.get());
-    module->setFactoryKey(kInternalFactoryKey);
-    return QvSmartInterface<ApplicationModule>(proxy);
+    return createInternal<ApplicationModule>();
 }
 
 ApplicationModule::ApplicationModule(QvSimulatorModule* proxy)

@@ -2,6 +2,7 @@
 
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
+#include "application/CreateInternal.h"
 #include "monitoring/QvProfiler.h"
 #include "monitoring/QvScopedProfilingSection.h"
 
@@ -44,10 +45,7 @@ void call(std::function<void()> const& function)
 
 QvSmartInterface<ExecuteLaterManager> ExecuteLaterManager::create()
 {
-    Qv::QvSmartPtr<QvExtension> const proxy(new QvExtension);
-    auto* const manager = new ExecuteLaterManager(proxy.get());
-    manager->setFactoryKey(kInternalFactoryKey);
-    return QvSmartInterface<ExecuteLaterManager>(proxy);
+    return createInternal<ExecuteLaterManager>();
 }
 
 ExecuteLaterManager::ExecuteLaterManager(QvExtension* proxy)

@@ -6,6 +6,7 @@
 #include "connections/ConnectionHierarchyValidator.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvWeakInterface.h"
+#include "objects/ExtensionTree.h"
 #include "objects/QvObject.h"
 
 namespace QvContent {
@@ -167,11 +168,7 @@ bool ConnectionContainerExtension::canConnect(
 
 bool ConnectionContainerExtension::canConnectExtension(QvSim::QvExtension const* extension) const
 {
-    QvSim::QvExtension const* const object = getProxy()->getOwner();
-    while (extension && extension != object) {
-        extension = extension->getOwner();
-    }
-    return extension != nullptr;
+    return isAtOrBelow(extension, getProxy()->getOwner());
 }
 
 } // namespace QvContent

@@ -5,6 +5,7 @@
 #include "extensions/IExtension.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "objects/ExtensionTree.h"
 #include "objects/QvObject.h"
 #include "objects/QvVersioningRegistry.h"
 
@@ -47,14 +48,6 @@ public:
 private:
     DelegateConnection m_observer;
 };
-
-bool isAtOrBelow(QvExtension const* extension, QvExtension const* top)
-{
-    while (extension && extension != top) {
-        extension = extension->getOwner();
-    }
-    return extension != nullptr;
-}
 
 template <class Field, class Value>
 void setIfDifferent(Field& field, Value const& value)

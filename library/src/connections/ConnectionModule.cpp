@@ -1,6 +1,6 @@
 #include "connections/ConnectionModule.h"
 
-#include "application/QvSimulatorModule.h"
+#include "application/CreateInternal.h"
 #include "connections/ConnectionContainerExtension.h"
 #include "training/QvQHLInterface.h"
 
@@ -21,11 +21,7 @@ bool holdsConnections(QvExtension const* extension)
 
 QvSmartInterface<ConnectionModule> ConnectionModule::create()
 {
-    constexpr auto kPriority = QvSimulatorModule::kDefaultPriority;
-    Qv::QvSmartPtr<QvSimulatorModule> const proxy(new QvSimulatorModule(kPriority, kPriority, kPriority));
-    auto* const module = new ConnectionModule(proxy.get());
-    module->setFactoryKey(kInternalFactoryKey);
-    return QvSmartInterface<ConnectionModule>(proxy);
+    return createInternal<ConnectionModule>();
 }
 
 ConnectionModule::ConnectionModule(QvSimulatorModule* proxy)

@@ -2,8 +2,8 @@
 
 #include "QvData/FieldInternal.h"
 #include "application/ApplicationContext.h"
+#include "application/CreateInternal.h"
 #include "application/QvApplication.h"
-#include "application/QvSimulatorModule.h"
 #include "events/EventManagerInternal.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "objects/QvContentRegistry.h"
@@ -58,11 +58,7 @@ void write(QvData::FieldInternal& metadata, Qv::QvID const& id, QvData::Types::D
 
 QvSmartInterface<MetricsManagerImplementation> MetricsManagerImplementation::create()
 {
-    Qv::QvSmartPtr<QvSimulatorModule> const proxy(new QvSimulatorModule(
-        QvSimulatorModule::kDefaultPriority, QvSimulatorModule::kDefaultPriority, QvSimulatorModule::kDefaultPriority));
-    auto* const manager = new MetricsManagerImplementation(proxy.get());
-    manager->setFactoryKey(kInternalFactoryKey);
-    return manager;
+    return createInternal<MetricsManagerImplementation>();
 }
 
 MetricsManagerImplementation::MetricsManagerImplementation(QvSimulatorModule* proxy)

@@ -3,6 +3,7 @@
 #include "Qv/AllSteps.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
+#include "application/CreateInternal.h"
 #include "application/QvApplication.h"
 #include "application/QvSimulatorModule.h"
 #include "distribution/NetworkConfiguration.h"
@@ -40,11 +41,7 @@ void logDetected(QvProcessID const& process)
 
 QvSmartInterface<ProcessMonitorModule> ProcessMonitorModule::create()
 {
-    Qv::QvSmartPtr<QvSimulatorModule> const proxy(new QvSimulatorModule(
-        QvSimulatorModule::kDefaultPriority, QvSimulatorModule::kDefaultPriority, QvSimulatorModule::kDefaultPriority));
-    auto* const module = new ProcessMonitorModule(proxy.get());
-    module->setFactoryKey(kInternalFactoryKey);
-    return module;
+    return createInternal<ProcessMonitorModule>();
 }
 
 ProcessMonitorModule::ProcessMonitorModule(QvSimulatorModule* proxy)

@@ -1,8 +1,8 @@
 #include "monitoring/ProfilerModule.h"
 
 #include "application/ApplicationContext.h"
+#include "application/CreateInternal.h"
 #include "application/QvApplication.h"
-#include "application/QvSimulatorModule.h"
 #include "events/EventManager.h"
 #include "extensions/ImplementationAs.h"
 #include "monitoring/QvProfiler.h"
@@ -63,11 +63,7 @@ QvFactoryKey const ProfilerModule::kInternalFactoryKey(
 
 QvSmartInterface<ProfilerModule> ProfilerModule::create()
 {
-    Qv::QvSmartPtr<QvSimulatorModule> const proxy(new QvSimulatorModule(
-        QvSimulatorModule::kDefaultPriority, QvSimulatorModule::kDefaultPriority, QvSimulatorModule::kDefaultPriority));
-    auto* const module = new ProfilerModule(proxy.get());
-    module->setFactoryKey(kInternalFactoryKey);
-    return module;
+    return createInternal<ProfilerModule>();
 }
 
 ProfilerModule::ProfilerModule(QvSimulatorModule* proxy)

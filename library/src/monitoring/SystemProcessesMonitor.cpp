@@ -1,5 +1,7 @@
 #include "monitoring/SystemProcessesMonitor.h"
 
+#include "application/CreateInternal.h"
+
 #include <mutex>
 
 namespace QvSim {
@@ -9,10 +11,7 @@ QvFactoryKey const SystemProcessesMonitor::kInternalFactoryKey{
 
 QvSmartInterface<SystemProcessesMonitor> SystemProcessesMonitor::create()
 {
-    Qv::QvSmartPtr<QvExtension> const proxy(new QvExtension);
-    auto* const monitor = new SystemProcessesMonitor(proxy.get());
-    monitor->setFactoryKey(kInternalFactoryKey);
-    return QvSmartInterface<SystemProcessesMonitor>(proxy);
+    return createInternal<SystemProcessesMonitor>();
 }
 
 SystemProcessesMonitor::SystemProcessesMonitor(QvExtension* proxy)

@@ -3,6 +3,7 @@
 #include "Qv/AllSteps.h"
 #include "UnitTable.h"
 #include "application/ApplicationContext.h"
+#include "application/CreateInternal.h"
 #include "events/EventData.h"
 #include "events/EventManager.h"
 #include "events/EventManagerImplementation.h"
@@ -26,10 +27,7 @@ QvFactoryKey const UnitSystemImplementation::kInternalFactoryKey(
 
 QvSmartInterface<UnitSystemImplementation> UnitSystemImplementation::create()
 {
-    Qv::QvSmartPtr<QvExtension> const proxy(new QvExtension);
-    auto* const unitSystem = new UnitSystemImplementation(proxy.get());
-    unitSystem->setFactoryKey(kInternalFactoryKey);
-    return unitSystem;
+    return createInternal<UnitSystemImplementation>();
 }
 
 UnitSystemImplementation::UnitSystemImplementation(QvExtension* proxy)

@@ -50,6 +50,14 @@ QvExtension* findExtension(QvExtension* extension, std::function<bool(QvExtensio
     return nullptr;
 }
 
+bool isAtOrBelow(QvExtension const* extension, QvExtension const* top)
+{
+    while (extension && extension != top) {
+        extension = extension->getOwner();
+    }
+    return extension != nullptr;
+}
+
 std::string fullNameOf(QvExtension const* extension)
 {
     std::vector<std::string const*> names;

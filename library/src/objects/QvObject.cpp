@@ -145,10 +145,8 @@ bool QvObject::_isBusy() const
 bool QvObject::_isCompatible(QvExtension* extension)
 {
     // Nothing can lie inside itself.
-    for (QvExtension const* above = this; above; above = above->getOwner()) {
-        if (above == extension) {
-            return false;
-        }
+    if (isAtOrBelow(this, extension)) {
+        return false;
     }
     if (!hasImplementation() || !extension->hasImplementation()) {
         return true;
