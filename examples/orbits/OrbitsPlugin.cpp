@@ -8,12 +8,12 @@
 
 namespace {
 
-/// Moves all bodies of the application, every frame.
+/// Moves all bodies of the application, every frame. It runs after the modules of the library.
 class OrbitsModule : public QvSim::ISimulatorModule
 {
 public:
     explicit OrbitsModule(QvSim::QvSimulatorModule* proxy)
-        : ISimulatorModule(proxy, 1)
+        : ISimulatorModule(proxy, kPriority, kPriority, kPriority, 1)
     {
     }
 
@@ -33,16 +33,9 @@ public:
             QvSim::implementationAs<Orbits::Body>(extension.get())->moveTo(time);
         }
     }
-};
 
-/// Plug-in modules run after those of the library.
-class OrbitsNode : public QvSim::QvSimulatorModule
-{
-public:
-    OrbitsNode()
-        : QvSimulatorModule(kDefaultPriority + 1, kDefaultPriority + 1, kDefaultPriority + 1)
-    {
-    }
+private:
+    static constexpr int kPriority = QvSim::QvSimulatorModule::kDefaultPriority + 1;
 };
 
 } // namespace
@@ -50,5 +43,5 @@ public:
 QV_PLUGIN_INITIALIZE()
 {
     QvSim::registerType<QvSim::QvObject, Orbits::Body>(Orbits::kBodyKey);
-    QvSim::registerType<OrbitsNode, OrbitsModule>(Orbits::kModuleKey);
+    QvSim::registerType<QvSim::QvSimulatorModule, OrbitsModule>(Orbits::kModuleKey);
 }

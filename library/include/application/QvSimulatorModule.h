@@ -21,8 +21,13 @@ class QvApplication;
 class QvSimulatorModule : public QvExtension
 {
 public:
-    /// What modules that the library creates itself start with, in all three lists.
+    /// What every module starts with, in all three lists. Its implementation may set others.
     static constexpr std::int32_t kDefaultPriority = 100;
+
+    QvSimulatorModule()
+        : QvSimulatorModule(kDefaultPriority, kDefaultPriority, kDefaultPriority)
+    {
+    }
 
     QvSimulatorModule(std::int32_t preUpdatePriority, std::int32_t updatePriority, std::int32_t postUpdatePriority);
     ~QvSimulatorModule() override;

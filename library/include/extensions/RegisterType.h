@@ -11,7 +11,7 @@
 namespace QvSim {
 
 /// Registers a type of content with the factory: a plug-in calls it for each of its types while it is initialised. Node
-/// is QvExtension, QvObject or a class derived from QvSimulatorModule; the implementation is made from a pointer to it.
+/// is QvExtension, QvObject or QvSimulatorModule; the implementation is made from a pointer to it.
 ///
 /// False when the type is registered already.
 template <class Node, class Implementation>
