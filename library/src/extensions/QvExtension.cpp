@@ -72,6 +72,24 @@ unsigned long removeField(QvData::Container& container, Qv::QvID const& id)
     return position;
 }
 
+/// Answers the field of the text; null when an observer has taken that away at once.
+QvData::FieldBase* setText(Texts& texts, std::size_t index, std::string const& text)
+{
+    if (index >= texts.size()) {
+        return nullptr;
+    }
+    QvData::Reference<QvData::FieldBase> const item(&texts[index]);
+    texts[index] = text;
+    return item.get();
+}
+
+QvData::FieldBase* appendText(Texts& texts, std::string const& text)
+{
+    std::size_t const index = texts.size();
+    texts.resize(index + 1);
+    return setText(texts, index, text);
+}
+
 /// Answers false for a text that the list has already.
 bool addText(Texts& texts, std::string const& text)
 {
@@ -80,7 +98,7 @@ bool addText(Texts& texts, std::string const& text)
             return false;
         }
     }
-    texts.add() = text;
+    appendText(texts, text);
     return true;
 }
 
@@ -88,7 +106,8 @@ template <class Matches>
 void removeTextsIf(Texts& texts, Matches const& matches)
 {
     for (std::size_t i = texts.size(); i-- > 0;) {
-        if (matches(texts[i].getValue())) {
+        // Who hears of a removal may remove others.
+        if (i < texts.size() && matches(texts[i].getValue())) {
             texts.remove(i);
         }
     }
@@ -393,7 +412,7 @@ QvData::FieldBase* QvExtension::_replaceError(
     std::lock_guard const lock(m_errorLock);
     Texts& errors = m_fields->getErrors();
     if (!error) {
-        return successor.empty() ? nullptr : &(errors.add() = successor);
+        return successor.empty() ? nullptr : appendText(errors, successor);
     }
     // Elements are named by their index.
     std::size_t const index = std::strtoul(error->getID().str(), nullptr, 10);
@@ -401,7 +420,7 @@ QvData::FieldBase* QvExtension::_replaceError(
         errors.remove(index);
         return nullptr;
     }
-    return &(errors[index] = successor);
+    return setText(errors, index, successor);
 }
 
 void QvExtension::clearErrors()

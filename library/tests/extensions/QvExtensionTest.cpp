@@ -147,6 +147,20 @@ TEST(QvExtension, ListsEachErrorOnce)
     EXPECT_EQ(extension->getAllInfos(false), "ready\n");
 }
 
+/// As one does that shows each error and has it go.
+TEST(QvExtension, AnObserverMayClearTheErrorsAtEveryChange)
+{
+    auto const extension = makeExtension();
+    for (char const* const text : {"no oil", "no oil pressure", "oil too hot", "no fuel"}) {
+        extension->addError(text, false);
+    }
+    extension->addObserver([&](QvData::FieldBase const&) { extension->clearErrors(); });
+    extension->removeError("oil", false);
+    EXPECT_EQ(extension->getErrorCount(), 0u);
+    extension->addError("no water", false);
+    EXPECT_EQ(extension->getErrorCount(), 0u);
+}
+
 TEST(QvExtension, IsFoundByItsContentIDWhileItLives)
 {
     auto extension = makeExtension();
