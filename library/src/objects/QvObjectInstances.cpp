@@ -420,10 +420,12 @@ bool QvObject::sync()
     OutOfOwner thisOut(this);
     thisOut.takeOut();
     for (auto const& [expectedOwner, extension] : misplaced) {
+        // Asked while it still has an owner: a plug-in that throws must not cost content.
+        bool const isWelcome = expectedOwner->getIObject()->isCompatible(extension.get());
         if (QvObject* const owner = extension->getOwner()) {
             owner->remove(extension.get());
         }
-        if (expectedOwner->getIObject()->isCompatible(extension.get())) {
+        if (isWelcome) {
             expectedOwner->add(extension.get());
         }
     }

@@ -187,6 +187,34 @@ TEST_F(QvObjectInstances, AreNotLostWhenASynchronisationFails)
     EXPECT_FALSE(find("second"));
 }
 
+TEST_F(QvObjectInstances, KeepAMisplacedChildWhoseOwnerCannotSayWhetherItIsWelcome)
+{
+    struct Undecided : IObject
+    {
+        explicit Undecided(QvObject* proxy)
+            : IObject(proxy, 1)
+        {
+        }
+
+        bool isCompatible(QvExtension*) const override { throw std::runtime_error("plug-in"); }
+    };
+
+    QvExtension* const first = find("first");
+    {
+        Qv::QvSmartPtr<QvExtension> const held(first);
+        first->getOwner()->remove(first);
+        m_instance->add(first);
+    }
+    new Undecided(find("box")->toObject());
+    EXPECT_THROW(m_instance->sync(), std::runtime_error);
+    ASSERT_EQ(find("first"), first);
+
+    new Box(find("box")->toObject());
+    EXPECT_TRUE(m_instance->sync());
+    ASSERT_EQ(find("first"), first);
+    EXPECT_EQ(first->getOwner(), find("box"));
+}
+
 /// An instance with a panel, the interface of an object to its user, and a configuration.
 class QvObjectInstanceData : public QvObjectInstances
 {
