@@ -99,6 +99,8 @@ private:
 
     /// True when the extension or one above it is ignored.
     bool isCovered(QvExtension const* extension) const;
+    /// For the extension and everything below it, except what is ignored itself.
+    void setAccumulating(QvExtension* extension, bool accumulating) const;
     void tellListeners(void (Listener::*hook)(QvExtension*), QvExtension* extension) const;
 
     // Those who may only look at the content may still ignore extensions and listen.

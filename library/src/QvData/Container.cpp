@@ -292,6 +292,7 @@ void Container::adopt(FieldBase* field, iterator position)
     field->_setOwnerIsActive(hasAny(kOwnerIsActive));
     field->_setParentHasObservers(hasAny(kParentHasObservers) || hasObservers());
     field->_setParentHasConnections(hasAny(kParentHasConnections) || _hasOutgoingConnections());
+    field->_setExtensionIsAccumulatingNotifications(hasAny(kExtensionIsAccumulating));
 
     countOutputs(*field, 1);
     if (hasAny(kParentHasObservers) || hasConnectedObservers()) {
@@ -405,6 +406,7 @@ bool Container::detach(FieldBase* field, std::size_t index)
     field->_setOwnerIsActive(false);
     field->_setParentHasObservers(false);
     field->_setParentHasConnections(false);
+    field->_setExtensionIsAccumulatingNotifications(false);
     return true;
 }
 

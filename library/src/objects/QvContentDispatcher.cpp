@@ -272,6 +272,9 @@ void QvContentDispatcher::_onHierarchyChanged(QvObject* object, QvExtension* chi
 
     // The registry marked what was below the ignored extension when the ignore began.
     bool const insideIgnored = isCovered(object);
+    if (insideIgnored) {
+        setAccumulating(child, added && object->getFieldsContainer()->_isExtensionAccumulatingNotifications());
+    }
     if (added) {
         if (insideIgnored) {
             QvContentRegistry::ignoreExtension(child);
@@ -411,21 +414,30 @@ unsigned QvContentDispatcher::unignoreExtension(QvExtension* extension) const
         return m_ignores[extension].count = count - 1;
     }
     m_ignores.erase(extension);
-    if (_contains(extension) && !isCovered(extension)) {
+    if (isCovered(extension)) {
+        return 0;
+    }
+    if (_contains(extension)) {
         QvContentRegistry::unignoreExtension(extension);
         _notifyAdd(extension, true, true, true);
-        visitChildren(
-            extension,
-            [&](QvExtension* offered) {
-                bool const isOffered = getIgnoreCount(offered) == 0;
-                if (isOffered) {
-                    offered->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(false);
-                }
-                return isOffered;
-            },
-            true);
+    }
+    // Also when it has left this content meanwhile. Another content may still ignore it.
+    if (!QvContentRegistry::isIgnored(extension)) {
+        setAccumulating(extension, false);
     }
     return 0;
+}
+
+void QvContentDispatcher::setAccumulating(QvExtension* extension, bool accumulating) const
+{
+    if (getIgnoreCount(extension) > 0) {
+        return;
+    }
+    extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(accumulating);
+    QvObject const* const object = extension->toObject();
+    for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
+        setAccumulating(object->getExtension(i), accumulating);
+    }
 }
 
 // Listeners

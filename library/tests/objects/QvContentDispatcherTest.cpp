@@ -354,3 +354,41 @@ TEST_F(QvContentDispatcherTest, WhatEntersAnIgnoredObjectIsIgnoredUntilItLeaves)
     m_dispatcher->ignoreExtension(m_parent.get(), false);
     EXPECT_TRUE(QvSim::QvContentRegistry::isIgnored(guest.get()));
 }
+
+TEST_F(QvContentDispatcherTest, ObserversHearOfChangesDuringAnIgnoreWhenItEnds)
+{
+    m_dispatcher->registerModule(makeModule());
+    m_dispatcher->addExtension(m_parent.get());
+    m_dispatcher->ignoreExtension(m_parent.get(), true);
+    // The application is no editor: extensions that no module manages call no observers.
+    QvExtension* const guest = add("G", "");
+    int calls = 0;
+    for (QvExtension* const extension : {m_b, guest}) {
+        extension->getFieldsContainer()->setApplicationModeIsEditing(false);
+        auto* const field = extension->addInput("new", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+        field->addObserver([&](QvData::FieldBase const&) { ++calls; });
+        field->setValue(1.0);
+        field->setValue(2.0);
+    }
+    EXPECT_EQ(calls, 0);
+    m_dispatcher->unignoreExtension(m_parent.get());
+    EXPECT_EQ(calls, 2);
+}
+
+TEST_F(QvContentDispatcherTest, NothingGathersChangesOnceItsIgnoreHasEnded)
+{
+    auto const gathers = [](QvExtension* extension) {
+        return extension->getFieldsContainer()->_isExtensionAccumulatingNotifications();
+    };
+    m_dispatcher->addExtension(m_parent.get());
+    m_dispatcher->ignoreExtension(m_parent.get(), true);
+    Qv::QvSmartPtr<QvExtension> const leaving(m_b);
+    EXPECT_TRUE(gathers(m_b));
+    m_parent->remove(m_b);
+    EXPECT_FALSE(gathers(m_b));
+
+    m_dispatcher->removeExtension(m_parent.get());
+    EXPECT_TRUE(gathers(m_parent.get()));
+    m_dispatcher->unignoreExtension(m_parent.get());
+    EXPECT_FALSE(gathers(m_parent.get()));
+}
