@@ -252,8 +252,16 @@ void copyLinks(QvData::Proxy const& source, QvData::Proxy& target, CloneMap cons
         if (!linked || !link.getReference().getExtension()) {
             continue;
         }
-        if (auto const counterpart = cloneOf(clones, linked->getOwnerExtension())) {
-            target.addLink(counterpart->findFieldFromPath(linked->getPath()));
+        auto const counterpart = cloneOf(clones, linked->getOwnerExtension());
+        if (!counterpart) {
+            continue;
+        }
+        std::string const path = linked->getPath();
+        if (FieldBase* const field = counterpart->findFieldFromPath(path)) {
+            target.addLink(field);
+        } else {
+            // The counterpart may get its fields later in this synchronisation.
+            target.addLink(QvContentReference(counterpart), path);
         }
     }
 }

@@ -312,6 +312,25 @@ TEST_F(QvObjectInstances, LinkTheirOwnFields)
     }
 }
 
+TEST_F(QvObjectInstances, LinkFieldsThatTheirChildrenGetWithTheirValues)
+{
+    using QvData::Types::kDoubleType, QvData::Types::kProxyType;
+    auto* const proxy = m_definition->addInput("pressure", kProxyType, QvExtension::kLastIndex);
+    ASSERT_TRUE(dynamic_cast<QvData::Proxy*>(proxy)->addLink(
+        m_first->addInput("pressure", kDoubleType, QvExtension::kLastIndex)));
+    m_instance = m_definition->instantiate();
+
+    // New fields report themselves once their extension is in an application.
+    auto const data = std::make_shared<ApplicationContextData>();
+    data->m_inApplication = true;
+    for (QvExtension* const extension : allOf(*m_instance)) {
+        extension->getFieldsContainer()->_setApplicationContext(ApplicationContext(data));
+    }
+    auto const& links = dynamic_cast<QvData::Proxy&>(m_instance->getInput("pressure")).getLinks();
+    ASSERT_EQ(links.size(), 1u);
+    EXPECT_EQ(links[0].getField(), &find("first")->getInput("pressure"));
+}
+
 TEST_F(QvObjectInstances, AreNotSynchronisedWhileTheModulesAreUpdated)
 {
     Qv::QvSmartPtr<QvObject> const library(new QvObject);
