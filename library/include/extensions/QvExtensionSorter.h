@@ -124,6 +124,9 @@ private:
         QvData::FieldBase const* sink;
         QvExtension* sourceNode;
         QvExtension* sinkNode;
+        // Asked on the thread that connects. A build may run on another one while the extensions are taken apart.
+        bool leavesInterface;
+        bool entersInterface;
     };
 
     static constexpr std::size_t kNoRank = ~std::size_t();

@@ -5,7 +5,6 @@
 #include "QvData/NotificationScope.h"
 #include "QvPlatform/Log.h"
 #include "extensions/DotWriter.h"
-#include "extensions/ImplementationAs.h"
 #include "extensions/QvExtension.h"
 #include "objects/QvContentPath.h"
 #include "training/QvQHLInterface.h"
@@ -44,7 +43,7 @@ void eraseFrom(Map& map, Key const* key, std::uint64_t number)
 
 bool isInterface(QvExtension const* extension)
 {
-    return implementationAs<QvQHLInterface>(extension) != nullptr;
+    return extension && dynamic_cast<QvQHLInterface const*>(extension->getIExtension());
 }
 
 } // namespace
@@ -113,9 +112,11 @@ void QvExtensionSorter::_addConnection(Qv::QvConnectionBase* connection)
     if (source && sink) {
         sink->_addConnection(connection);
         source->_addConnection(connection);
+        QvExtension* const sourceNode = connection->getSourceNode();
+        QvExtension* const sinkNode = connection->getSinkNode();
         std::lock_guard const lock(m_graphLock);
-        ConnectionRecord const record{
-            m_nextConnectionNumber++, source, sink, connection->getSourceNode(), connection->getSinkNode()};
+        ConnectionRecord const record{m_nextConnectionNumber++, source, sink, sourceNode, sinkNode,
+            isInterface(sourceNode), isInterface(sinkNode)};
         m_records[connection] = record;
         auto const file = [&](auto& map, auto const* key) { map[key].emplace(record.number, connection); };
         m_connections.emplace(record.number, connection);
@@ -321,9 +322,10 @@ void QvExtensionSorter::_processConnections()
         if (!connection->isSortable() || connection->isFeedback() || !source || !sink) {
             continue;
         }
-        if (isInterface(source)) {
+        ConnectionRecord const& record = m_records.at(connection);
+        if (record.leavesInterface) {
             fromInterfaces[connection->getSource()].emplace(number, connection);
-        } else if (isInterface(sink)) {
+        } else if (record.entersInterface) {
             intoInterfaces.emplace(number, connection);
         } else {
             _addToAdjacencyMap(source, sink, connection);

@@ -12,8 +12,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <map>
 #include <sstream>
+#include <thread>
 
 namespace {
 
@@ -186,6 +188,25 @@ TEST_F(ExtensionSorter, LooksThroughInterfaces)
     pass("relay", "port");
     EXPECT_THAT(sorted(), ElementsAre("port", "relay", "dead end", "X", "Y"));
     EXPECT_FALSE(m_sorter.hasGraphCycle());
+}
+
+/// Loaders work while an application runs, and their connections are known from the start.
+TEST_F(ExtensionSorter, BuildsWhileAnotherThreadWorksOnItsContent)
+{
+    connect("A", "B");
+    QvExtension& extension = make("A");
+    std::atomic<bool> isDone{false};
+    std::thread loader([&] {
+        for (int i = 0; i < 500; ++i) {
+            new Interface(&extension);
+        }
+        isDone = true;
+    });
+    while (!isDone) {
+        m_sorter.reset();
+        m_sorter.build();
+    }
+    loader.join();
 }
 
 TEST_F(ExtensionSorter, SortsALongChain)
