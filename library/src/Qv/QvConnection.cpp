@@ -170,19 +170,18 @@ public:
     }
 
 private:
-    /// Empty for a field that has none.
     struct Counterpart
     {
         QvData::Reference<FieldBase> field;
-        bool isKnownToMiss = false;
+        /// How many fields the sink's container had when it had none of that name.
+        std::size_t missedAmong = ~std::size_t();
+        bool isMissReported = false;
     };
 
     void transferItem(FieldBase const& item, VectorBase const& vector)
     {
         if (FieldBase* const sink = counterpartOf(vector)) {
             sink->copyValue(item);
-        } else {
-            noteMiss(vector);
         }
     }
 
@@ -191,7 +190,7 @@ private:
         static QvID const& sizeId = *new QvID("size");
         FieldBase* const sink = counterpartOf(changed);
         if (!sink) {
-            if (noteMiss(changed)) {
+            if (!std::exchange(m_counterparts[&changed].isMissReported, true)) {
                 LogWarn("QvConnection: Container connection could not find a field connected to %s.%s.",
                     ownerName(changed), changed.getPath().c_str());
             }
@@ -221,29 +220,39 @@ private:
         }
     }
 
-    /// Remembers that a field has no counterpart. True the first time.
-    bool noteMiss(FieldBase const& field) { return !std::exchange(m_counterparts[&field].isKnownToMiss, true); }
-
     /// Null when the sink has no field of that name.
     FieldBase* counterpartOf(FieldBase const& field)
     {
         if (m_counterparts.empty()) {
             pairChildren(m_source, m_sink);
         }
-        auto entry = m_counterparts.find(&field);
-        if (entry != m_counterparts.end() && !entry->second.isKnownToMiss && !isCounterpart(entry->second, field)) {
-            m_counterparts.clear();
-            pairChildren(m_source, m_sink);
-            entry = m_counterparts.find(&field);
+        Counterpart& counterpart = m_counterparts[&field];
+        FieldBase* const known = counterpart.field.get();
+        if (known && known->getID() == field.getID()) {
+            return known;
         }
-        return entry == m_counterparts.end() ? nullptr : entry->second.field.get();
+        // New names are not reported at all, and new fields late: their first values would be lost.
+        Container* const home = homeOf(field);
+        if (!home || home->getChildren().size() == counterpart.missedAmong) {
+            return nullptr;
+        }
+        auto const found = home->find(field.getID());
+        if (found == home->end()) {
+            counterpart.missedAmong = home->getChildren().size();
+            return nullptr;
+        }
+        counterpart.field = *found;
+        return *found;
     }
 
-    /// Nobody tells us of new names, nor of a field that the sink loses while its extension is inactive.
-    static bool isCounterpart(Counterpart const& counterpart, FieldBase const& field)
+    /// The sink's container that would hold the field's counterpart.
+    Container* homeOf(FieldBase const& field)
     {
-        FieldBase const* const sink = counterpart.field.get();
-        return sink && sink->getID() == field.getID();
+        Container const* const parent = field.getParent();
+        if (parent == &m_source) {
+            return &m_sink;
+        }
+        return parent ? dynamic_cast<Container*>(counterpartOf(*parent)) : nullptr;
     }
 
     void pairChildren(Container const& source, Container& sink)
@@ -258,7 +267,7 @@ private:
                 }
                 continue;
             }
-            m_counterparts[child] = {QvData::Reference<FieldBase>(*found), false};
+            m_counterparts[child].field = *found;
             if (child->getType() == Types::kContainerType && (*found)->getType() == Types::kContainerType) {
                 pairChildren(static_cast<Container const&>(*child), static_cast<Container&>(**found));
             }

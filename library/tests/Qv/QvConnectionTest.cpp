@@ -229,6 +229,28 @@ TEST_F(QvConnectionTest, AContainerFollowsNewNamesAndReportsAMissOnce)
     EXPECT_EQ(log.messages().size(), messages);
 }
 
+TEST_F(QvConnectionTest, AContainerFindsFieldsBeforeTheyAreReported)
+{
+    Container source("c", m_from.outputs());
+    Field<int> x("x", 1, &source);
+    Container sink("c", m_to.inputs());
+    Field<int> const sinkX("x", 0, &sink);
+    Field<int> const sinkY("y", 0, &sink);
+    QvConnection const connection(&source, &sink, false);
+    x = 2;
+    Field<int> y("y", 0, &source);
+    y = 3;
+    EXPECT_EQ(sinkY.getValue(), 3);
+
+    Container inner("inner", &source);
+    Field<int> z("z", 0, &inner);
+    z = 4;
+    Container sinkInner("inner", &sink);
+    Field<int> const sinkZ("z", 0, &sinkInner);
+    z = 5;
+    EXPECT_EQ(sinkZ.getValue(), 5);
+}
+
 TEST_F(QvConnectionTest, AContainerForgetsFieldsThatGoWhileItIsDisabled)
 {
     m_to.join(std::make_shared<QvSim::ApplicationContextData>());
