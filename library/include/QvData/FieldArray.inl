@@ -139,7 +139,8 @@ T const& FieldArray<T>::operator[](std::size_t index) const
 template <class T>
 void FieldArray<T>::reset()
 {
-    for (std::size_t i = 0; i < m_items.size(); ++i) {
+    NotificationScope const scope(this, this);
+    for (std::size_t i = 0; scope.goesOn() && i < m_items.size(); ++i) {
         m_items[i]->reset();
     }
 }

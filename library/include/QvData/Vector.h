@@ -70,10 +70,11 @@ public:
     void serialize(Archive& archive, unsigned int version);
 
 private:
-    void notifyElementChanged(std::size_t index);
+    class ItemFocus;
 
     Qv::QvArray<T> m_elements;
     VectorItem m_item;
+    bool m_isTellingOfItem = false;
 };
 
 extern template class Vector<int>;

@@ -2,15 +2,51 @@
 
 #include "QvData/Container.h"
 #include "QvData/FieldInternal.h"
+#include "QvData/NotificationScope.h"
 #include "QvData/TransferValueConverter.h"
 #include "QvData/Vector.h"
 #include "QvPlatform/Log.h"
 
 #include <algorithm>
 #include <memory>
+#include <utility>
 
 /// The bodies of Vector<T>, for the one source file that instantiates the vector of a T.
 namespace QvData {
+
+/// Lets the item stand for an element while observers hear of it. One of them may set another element: those that come
+/// after it still hear of the first.
+template <class T>
+class Vector<T>::ItemFocus
+{
+public:
+    ItemFocus(Vector& vector, std::size_t index)
+        : m_scope(&vector, &vector)
+        , m_vector(vector)
+        , m_isNested(std::exchange(vector.m_isTellingOfItem, true))
+        , m_outerIndex(std::exchange(vector.m_item.m_index, index))
+    {
+        vector.m_item._setParentLink(vector.getParent());
+    }
+
+    ItemFocus(ItemFocus const&) = delete;
+
+    ~ItemFocus()
+    {
+        if (m_scope.goesOn()) {
+            m_vector.m_isTellingOfItem = m_isNested;
+            if (m_isNested) {
+                m_vector.m_item.m_index = m_outerIndex;
+            }
+        }
+    }
+
+private:
+    NotificationScope const m_scope;
+    Vector& m_vector;
+    bool const m_isNested;
+    std::size_t const m_outerIndex;
+};
 
 template <class T>
 Vector<T>::Vector()
@@ -85,17 +121,9 @@ void Vector<T>::setValue(std::size_t index, T const& value)
     if (!ValueTraits<T>::isEqual(m_elements[index], value)) {
         m_elements[index] = value;
         _addChange(index, index + 1);
-        notifyElementChanged(index);
+        ItemFocus const focus(*this, index);
+        _notifyChanged(m_item);
     }
-}
-
-template <class T>
-void Vector<T>::notifyElementChanged(std::size_t index)
-{
-    m_item.m_vector = this;
-    m_item.m_index = index;
-    m_item._setParentLink(getParent());
-    _notifyChanged(m_item);
 }
 
 template <class T>

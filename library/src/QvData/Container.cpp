@@ -1,5 +1,6 @@
 #include "QvData/Container.h"
 
+#include "ForEachChild.h"
 #include "OwnerExtension.h"
 #include "Qv/FindFromEnds.h"
 #include "QvData/FieldArray.inl"
@@ -49,18 +50,6 @@ FieldBase* findBelow(std::vector<FieldBase*> const& children, char const* path)
         }
     }
     return nullptr;
-}
-
-/// Calls the function with each child and its position. Whoever hears of a change may add and remove children; when the
-/// container or the field that it is changed from or into dies, the rest is left out.
-template <class Call>
-void forEachChild(Container const& container, FieldBase const& partner, Call call)
-{
-    NotificationScope const scope(&container, &partner);
-    std::vector<FieldBase*> const& children = container.getChildren();
-    for (std::size_t i = 0; scope.goesOn() && i < children.size(); ++i) {
-        call(*children[i], i);
-    }
 }
 
 /// A child that is on its way out. A deletable one is deleted at the end, unless somebody who hears of its leaving has

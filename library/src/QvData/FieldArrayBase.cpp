@@ -1,5 +1,6 @@
 #include "QvData/FieldArrayBase.h"
 
+#include "ForEachChild.h"
 #include "OwnerExtension.h"
 #include "Qv/QvEnumTable.h"
 #include "QvData/FieldInternal.h"
@@ -70,17 +71,21 @@ bool FieldArrayBase::initializeFrom(FieldBase const& source)
     if (!array) {
         return takeComponents(source);
     }
+    NotificationScope const scope(this, array);
     array->_copyFieldInternalsTo(*this, false);
     resize(array->size());
-    for (std::size_t i = 0; i < array->m_children.size(); ++i) {
-        FieldBase const& child = *array->m_children[i];
-        FieldBase* const counterpart = findLike(child.getID(), i);
-        if (!counterpart) {
-            return false;
-        }
-        counterpart->initializeFrom(child);
+    if (!scope.goesOn()) {
+        return false;
     }
-    return true;
+    bool complete = true;
+    forEachChild(*array, *this, [&](FieldBase const& child, std::size_t index) {
+        FieldBase* const counterpart = complete ? findLike(child.getID(), index) : nullptr;
+        complete = counterpart != nullptr;
+        if (complete) {
+            counterpart->initializeFrom(child);
+        }
+    });
+    return complete;
 }
 
 /// Object files in JSON do not tell a numeric array of 2, 3, 4 or 16 elements from a vector or transform.
@@ -215,18 +220,21 @@ void FieldArrayBase::copyElements(Container const& source)
     if (&source == this || !count.isValid()) {
         return;
     }
+    NotificationScope const scope(this, &source);
     // The count field would take a negative count for a huge one.
     int const newCount = count.toInteger();
     if (newCount >= 0) {
         resize(static_cast<std::size_t>(newCount));
     }
-    for (std::size_t i = 0; i < source.getChildren().size(); ++i) {
-        FieldBase const& child = *source.getChildren()[i];
-        FieldBase* const counterpart = findLike(child.getID(), i);
+    if (!scope.goesOn()) {
+        return;
+    }
+    forEachChild(source, *this, [&](FieldBase const& child, std::size_t index) {
+        FieldBase* const counterpart = findLike(child.getID(), index);
         if (counterpart && (counterpart != &m_size || newCount >= 0)) {
             counterpart->copyValue(child);
         }
-    }
+    });
 }
 
 void FieldArrayBase::checkClone(FieldArrayBase const& copy) const

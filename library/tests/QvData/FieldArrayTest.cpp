@@ -319,6 +319,22 @@ TEST(FieldArrayDestructionTest, AnObserverOfAChangeMayDestroyTheArray)
             EXPECT_EQ(array, nullptr);
         }
     }
+
+    Array other("other", nullptr);
+    other.resize(3);
+    std::vector<std::function<void()>> const valueChanges{
+        [&] { array->reset(); },
+        [&] { array->copyValue(other); },
+        [&] { array->initializeFrom(other); },
+    };
+    for (auto const& change : valueChanges) {
+        array = std::make_unique<Array>("array", nullptr);
+        array->resize(3);
+        array->at(0) = 1;
+        array->addObserver(destroy);
+        change();
+        EXPECT_EQ(array, nullptr);
+    }
     for (unsigned int const count : {0, 5}) {
         array = std::make_unique<Array>("array", nullptr);
         array->resize(3);

@@ -96,6 +96,16 @@ TEST_F(VectorTest, OneElementTravelsByItsItem)
     EXPECT_EQ(heard(), "all");
 }
 
+TEST_F(VectorTest, AnObserverMaySetAnotherElement)
+{
+    Vector<double> follower("follower", nullptr);
+    follower.resize(8);
+    m_vector.addObserver([this](FieldBase const&) { m_vector.setValue(2, 7); });
+    m_vector.addObserver([&](FieldBase const& item) { follower.copyValue(item); });
+    m_vector.setValue(1, 5);
+    EXPECT_TRUE(follower.isEqual(m_vector));
+}
+
 TEST_F(VectorTest, NotANumberIsNeverEqual)
 {
     double const nan = std::numeric_limits<double>::quiet_NaN();

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "QvData/FieldBase.h"
+#include "QvData/NotificationScope.h"
+
+#include <cstddef>
+#include <vector>
+
+namespace QvData {
+
+/// Calls the function with each child and its position. Whoever hears of a change may add and remove children; when the
+/// container or the field that it is changed from or into dies, the rest is left out.
+template <class Call>
+void forEachChild(FieldBase const& container, FieldBase const& partner, Call call)
+{
+    NotificationScope const scope(&container, &partner);
+    std::vector<FieldBase*> const& children = container.getChildren();
+    for (std::size_t i = 0; scope.goesOn() && i < children.size(); ++i) {
+        call(*children[i], i);
+    }
+}
+
+} // namespace QvData
