@@ -9,8 +9,8 @@ namespace Qv {
 class QvBase;
 
 /// Names an object by its place below a root, so that a pointer between objects can be saved and resolved again:
-/// "base://", then "/<class name>/<name>" for each object from the root down. Owns neither object. One thread at a time
-/// builds or resolves references: the one that saves or loads.
+/// "base://", then "/<class name>/<name>" for each object from the root down. Owns neither object. A thread that saves
+/// or loads builds and resolves references while nobody changes the objects.
 class QvBaseReference
 {
 public:
@@ -49,7 +49,7 @@ public:
     friend bool operator<(QvBaseReference const& left, QvBaseReference const& right);
 
     /// While the cache is on, the paths of objects are built once. It holds plain pointers: clear it before any of the
-    /// objects goes. Switching clears it, too.
+    /// objects goes. Switching clears it, too. Each thread has its own: one may save while another loads.
     static void enableCache(bool enable);
     static bool isCacheEnabled();
     static void clearCache();

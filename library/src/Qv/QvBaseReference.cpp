@@ -15,12 +15,12 @@ namespace {
 
 using PathCache = std::map<std::pair<QvBase*, QvBase*>, std::string>;
 
-bool sCacheEnabled = false;
+thread_local bool sCacheEnabled = false;
 
 /// Paths by object and root.
 PathCache& pathCache()
 {
-    static auto& cache = *new PathCache;
+    thread_local PathCache cache;
     return cache;
 }
 

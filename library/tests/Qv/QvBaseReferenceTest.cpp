@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 #include <memory>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -139,6 +140,7 @@ TEST_F(QvBaseReferenceTest, WalksTheTreeOnceWhileTheCacheIsOn)
 
     EXPECT_EQ(pathOf(hook, crane), "base:///QvExtension/Arm/QvExtension/Hook");
     EXPECT_GT(std::exchange(NodeInterface::walks, 0), 0);
+    std::thread(&QvBaseReference::clearCache).join(); // has a cache of its own
     EXPECT_EQ(pathOf(hook, crane), "base:///QvExtension/Arm/QvExtension/Hook");
     EXPECT_EQ(NodeInterface::walks, 0);
 
