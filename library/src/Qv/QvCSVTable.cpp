@@ -13,6 +13,7 @@
 #include <fstream>
 #include <iomanip>
 #include <locale>
+#include <sstream>
 #include <stdexcept>
 
 namespace QvSim {
@@ -146,7 +147,15 @@ bool parse(std::string const& field, double& value)
     if (field.size() > 1 && field[0] == '+' && field[1] != '-')
         ++start;
     auto const result = std::from_chars(start, end, value);
-    return result.ec == std::errc() && result.ptr == end;
+    if (result.ptr != end)
+        return false;
+    if (result.ec == std::errc::result_out_of_range) {
+        // Too large or too close to zero: a stream tells them apart, and reads the latter as zero.
+        std::istringstream stream(field);
+        stream.imbue(std::locale::classic());
+        return static_cast<bool>(stream >> value);
+    }
+    return result.ec == std::errc();
 }
 
 bool parse(std::string const& field, std::string& value)
