@@ -481,7 +481,9 @@ FieldArrayBase* FieldArray<T>::_cloneForSerialization(Qv::QvID const& id, Contai
         auto copy = std::make_unique<FieldArray<Container>>(id, parent);
         copy->_cloneFrom(*this);
         if (m_prototype) {
-            copy->setPrototype(std::unique_ptr<Container>(static_cast<Container*>(m_prototype->clone(nullptr))));
+            // The prototype's own clone() would make its class again.
+            FieldBase* const plain = m_prototype->Container::clone(m_prototype->getID(), nullptr);
+            copy->setPrototype(std::unique_ptr<Container>(static_cast<Container*>(plain)));
         }
         copy->resize(size());
         for (std::size_t i = 0; i < size(); ++i) {

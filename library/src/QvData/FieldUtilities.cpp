@@ -26,7 +26,8 @@ void _checkAndChangeFieldArrayifNecessary(Container* container)
             _checkAndChangeFieldArrayifNecessary(static_cast<Container*>(child));
             continue;
         }
-        if (array->getItemType() != Types::kContainerType || typeid(*array) == typeid(FieldArray<Container>))
+        if (array->getItemType() != Types::kContainerType || typeid(*array) == typeid(FieldArray<Container>) ||
+            !array->isDeletable())
             continue;
 
         const std::unique_ptr<FieldArrayBase> replaced(array);

@@ -1,6 +1,7 @@
 #include "QvData/FieldUtilities.h"
 
 #include "QvData/ContainerDiff.h"
+#include "QvData/FieldArray.inl"
 #include "extensions/QvExtension.h"
 
 #include <gtest/gtest.h>
@@ -44,6 +45,47 @@ TEST(FieldUtilitiesTest, CopiesHoldPlainContainersOnly)
     EXPECT_TRUE(typeid(inner) == typeid(FieldArray<Container>));
     EXPECT_EQ((*copy)[number.getID()].toInteger(), 3);
     EXPECT_EQ(items.size(), 3u);
+}
+
+/// A container class that copies itself, as prototypes of field arrays have to.
+class Group : public Container
+{
+public:
+    explicit Group(Qv::QvID const& id = "", Container* parent = nullptr)
+        : Container(id, parent)
+        , items("items", this)
+    {
+    }
+
+    FieldBase* clone(Container* parent) const override { return clone(getID(), parent); }
+
+    FieldBase* clone(Qv::QvID const& id, Container* parent) const override
+    {
+        auto* const copy = new Group(id, parent);
+        copy->_cloneFrom(*this);
+        copy->copyValue(*this);
+        return copy;
+    }
+
+    Items items;
+};
+
+TEST(FieldUtilitiesTest, CopiesTakeNoMembersOfContainersApart)
+{
+    Container source("source", nullptr);
+    Group group("group", &source);
+    group.items.resize(2);
+    FieldArray<Group> groups("groups", &source);
+    groups.setPrototype(std::make_unique<Group>("prototype"));
+    groups.resize(1);
+    groups[0].items.resize(3);
+
+    const std::unique_ptr<Container> copy = FieldUtilities::cloneAsData(source);
+    EXPECT_EQ(dynamic_cast<Items&>((*copy)["group"]["items"]).size(), 2u);
+    auto& plainGroups = dynamic_cast<FieldArray<Container>&>((*copy)["groups"]);
+    ASSERT_EQ(plainGroups.size(), 1u);
+    EXPECT_TRUE(typeid(plainGroups[0]) == typeid(Container));
+    EXPECT_EQ(dynamic_cast<FieldArray<Container>&>(plainGroups[0]["items"]).size(), 3u);
 }
 
 TEST(FieldUtilitiesTest, TopLevelContainersAreThoseOfAnExtension)
