@@ -90,7 +90,13 @@ void UnitSystemImplementation::registerListener(Listener* listener)
     std::lock_guard const lock(m_mutex);
     if (std::find(m_listeners.begin(), m_listeners.end(), listener) == m_listeners.end()) {
         m_listeners.push_back(listener);
-        listener->onPreferredUnitSystemChanged(getPreferred());
+        try {
+            listener->onPreferredUnitSystemChanged(getPreferred());
+        } catch (...) {
+            // Whoever failed to register will not unregister.
+            std::erase(m_listeners, listener);
+            throw;
+        }
     }
 }
 

@@ -85,6 +85,7 @@ TEST(FieldUtilitiesTest, CopiesTakeNoMembersOfContainersApart)
     auto& plainGroups = dynamic_cast<FieldArray<Container>&>((*copy)["groups"]);
     ASSERT_EQ(plainGroups.size(), 1u);
     EXPECT_TRUE(typeid(plainGroups[0]) == typeid(Container));
+    EXPECT_EQ(plainGroups[0].size(), 1u);
     EXPECT_EQ(dynamic_cast<FieldArray<Container>&>(plainGroups[0]["items"]).size(), 3u);
 }
 

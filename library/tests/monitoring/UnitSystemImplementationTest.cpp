@@ -117,3 +117,12 @@ TEST_F(UnitSystemImplementationTest, ListenersMayLeaveAndFailWhileTheyAreTold)
     EXPECT_EQ(third.heard, (Heard{UnitSystem::kMetric, UnitSystem::kUSCustomary}));
     units().unregisterListener(&third);
 }
+
+TEST_F(UnitSystemImplementationTest, AListenerThatFailsAtItsRegistrationIsNotRegistered)
+{
+    Listener failing;
+    failing.react = [] { throw std::runtime_error("listener"); };
+    EXPECT_THROW(units().registerListener(&failing), std::runtime_error);
+    request(UnitSystem::kUSCustomary);
+    EXPECT_EQ(failing.heard, Heard{UnitSystem::kMetric});
+}
