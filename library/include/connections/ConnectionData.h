@@ -10,6 +10,7 @@
 #include "QvData/Reference.h"
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 namespace QvContent {
@@ -26,6 +27,7 @@ public:
     ~ConnectionData() override;
 
     using QvData::Container::operator=;
+    bool copyValue(QvData::FieldBase const& source) override;
 
     virtual bool _canCreateConnection(QvData::FieldBase* source, QvData::FieldBase* sink) const;
     /// Why the record has no live connection; 0 when nothing is wrong.
@@ -61,6 +63,9 @@ public:
     /// Empty when nothing is wrong.
     std::string getError() const;
 
+    /// Runs a function that changes several fields of the record. The connection follows at the end only: halfway it
+    /// would join a source with the sink of another. False when the record was deleted.
+    bool _edit(std::function<void()> const& change);
     /// Checks the live connection against the record and mends it.
     void _onUpdateConnection();
     void _destroy();

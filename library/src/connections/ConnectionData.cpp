@@ -305,8 +305,13 @@ void ConnectionData::_onUpdateConnection()
 
 bool ConnectionData::update()
 {
+    return _edit([this] { m_update->isOutdated = true; });
+}
+
+bool ConnectionData::_edit(std::function<void()> const& change)
+{
     if (m_update) {
-        m_update->isOutdated = true;
+        change();
         return true;
     }
 
@@ -329,11 +334,19 @@ bool ConnectionData::update()
         Update update;
     } scope(*this);
 
-    do {
+    change();
+    while (scope.update.isOutdated && !scope.update.isDeleted) {
         scope.update.isOutdated = false;
         updateOnce(scope.update);
-    } while (scope.update.isOutdated && !scope.update.isDeleted);
+    }
     return !scope.update.isDeleted;
+}
+
+bool ConnectionData::copyValue(FieldBase const& source)
+{
+    bool isCopied = false;
+    _edit([&] { isCopied = Container::copyValue(source); });
+    return isCopied;
 }
 
 void ConnectionData::updateOnce(Update& update)

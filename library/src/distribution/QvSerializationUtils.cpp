@@ -11,6 +11,7 @@
 #include "QvData/Vector.h"
 #include "QvPlatform/Log.h"
 #include "VectorItems.h"
+#include "connections/ConnectionData.h"
 #include "distribution/VectorSerializer.h"
 #include "extensions/QvExtension.h"
 #include "objects/QvContentPath.h"
@@ -534,8 +535,14 @@ private:
         // Who hears of a value may destroy the container: the rest of the record is dropped.
         const NotificationScope scope(target.container, target.container);
         bool result = true;
-        for (std::uint32_t i = 0; i < target.recordSize && result && !m_stream.fail(); ++i)
-            result = readChild(scope.goesOn() ? target : ContainerTarget{}, i);
+        const auto readChildren = [&] {
+            for (std::uint32_t i = 0; i < target.recordSize && result && !m_stream.fail(); ++i)
+                result = readChild(scope.goesOn() ? target : ContainerTarget{}, i);
+        };
+        if (auto* const connection = dynamic_cast<QvContent::ConnectionData*>(&field))
+            connection->_edit(readChildren);
+        else
+            readChildren();
         --m_depth;
         return result;
     }

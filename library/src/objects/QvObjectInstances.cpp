@@ -8,6 +8,7 @@
 #include "QvData/FieldUtilities.h"
 #include "QvData/Proxy.h"
 #include "QvPlatform/Log.h"
+#include "connections/ConnectionData.h"
 #include "extensions/QvExtensionFactory.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/QvSmartInterface.h"
@@ -338,8 +339,15 @@ void _syncContainer(Container const& source, Container& target, bool keepInstanc
                 _remapClonedField(clones, *copy, from);
             }
         } else if (from.getType() == QvData::Types::kContainerType && to->getType() == QvData::Types::kContainerType) {
-            _syncContainer(static_cast<Container const&>(from), static_cast<Container&>(*to), keepInstanceData, clones,
-                instanceFields, connectedFields);
+            auto const syncBelow = [&] {
+                _syncContainer(static_cast<Container const&>(from), static_cast<Container&>(*to), keepInstanceData,
+                    clones, instanceFields, connectedFields);
+            };
+            if (auto* const connection = dynamic_cast<QvContent::ConnectionData*>(to)) {
+                connection->_edit(syncBelow);
+            } else {
+                syncBelow();
+            }
         } else if (keepInstanceData && QvObject::isInstanceData(from)) {
             instanceFields.emplace_back(to);
         } else {

@@ -4,6 +4,7 @@
 #include "RecordedLog.h"
 #include "application/ApplicationContext.h"
 #include "application/ExecuteLaterManager.h"
+#include "distribution/QvSerializationUtils.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvExtensionSorter.h"
 #include "extensions/QvInputOutputContainer.h"
@@ -169,6 +170,27 @@ TEST_F(ConnectionContainerTest, ExtensionsMayLeaveWhileAFirstValueMoves)
     m_object->add(m_second.get());
     EXPECT_EQ(m_in->getValue(), 1);
     EXPECT_FALSE(isConnected(*m_in));
+}
+
+TEST_F(ConnectionContainerTest, ARecordThatTakesOverAnotherMixesNoEnds)
+{
+    Field<int> otherOut("other out", 2, m_first->getOutputContainer());
+    Field<int> otherIn("other in", 0, m_second->getInputContainer());
+    ConnectionContainerData& record = connect();
+    ASSERT_EQ(m_connections.create(&otherOut, &otherIn, false), 1u);
+    ConnectionContainerData const& other = m_connections.getConnections()[1];
+    record.copyValue(other);
+    EXPECT_EQ(m_in->getValue(), 1);
+    EXPECT_EQ(record.getSink(), &otherIn);
+
+    record.set(m_out.get(), m_in.get(), false);
+    std::stringstream state;
+    using namespace QvSim::QvSerializationUtils;
+    serializeFieldTree(other, state, nullptr, nullptr, true);
+    deserializeFieldTree(
+        record, QvData::Types::kContainerType, state, getVersion(), nullptr, [](auto&, auto) { return true; }, true);
+    EXPECT_EQ(m_in->getValue(), 1);
+    EXPECT_EQ(record.getSink(), &otherIn);
 }
 
 TEST_F(ConnectionContainerTest, ARecordWaitsForAMissingField)

@@ -5,6 +5,7 @@
 #include "RecordedLog.h"
 #include "TestContent.h"
 #include "application/ApplicationContextData.h"
+#include "connections/ConnectionContainerExtension.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/RegisterType.h"
 #include "modules/Configuration.h"
@@ -167,6 +168,28 @@ private:
         }
     }
 };
+
+TEST_F(QvObjectInstances, MixNoEndsWhenTheirConnectionsMoveUp)
+{
+    using Connections = QvContent::ConnectionContainerExtension;
+    if (!QvExtensionFactory::isValid(Connections::kFactoryKey)) {
+        registerType<QvExtension, Connections>(Connections::kFactoryKey);
+    }
+    auto const extension = QvExtensionFactory::create(Connections::kFactoryKey);
+    m_definition->add(extension.get());
+    auto& connections = *implementationAs<Connections>(extension.get());
+    Pump& first = pumpOf(m_first.get());
+    Pump& second = pumpOf(m_second.get());
+    first.flow = 1.0;
+    second.flow = 2.0;
+    connections.create(&first.flow, &second.speed, false);
+    connections.create(&second.flow, &first.speed, true);
+    m_instance->sync();
+    connections.destroy(0);
+    m_instance->sync();
+    EXPECT_EQ(pumpOf(find("second")).speed.getValue(), 1);
+    EXPECT_EQ(pumpOf(find("first")).speed.getValue(), 2);
+}
 
 TEST_F(QvObjectInstances, AreNotLostWhenASynchronisationFails)
 {
