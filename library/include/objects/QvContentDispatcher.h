@@ -93,14 +93,15 @@ private:
     struct Ignore
     {
         unsigned count = 0;
+        /// Fields that change meanwhile call their observers when the ignore ends.
+        bool accumulate = false;
         /// An ignored extension may die: its address may then belong to another, which nobody ignored.
         Qv::QvWeakPtr<QvExtension> extension;
     };
 
     /// True when the extension or one above it is ignored.
     bool isCovered(QvExtension const* extension) const;
-    /// For the extension and everything below it, except what is ignored itself.
-    void setAccumulating(QvExtension* extension, bool accumulating) const;
+    bool joinsAccumulation(QvExtension const* extension, bool insideIgnored) const;
     void tellListeners(void (Listener::*hook)(QvExtension*), QvExtension* extension) const;
 
     // Those who may only look at the content may still ignore extensions and listen.

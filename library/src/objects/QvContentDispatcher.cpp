@@ -173,6 +173,9 @@ void QvContentDispatcher::_notifyAdd(
         if (content) {
             m_contentExtensions.add(extension);
         }
+        if (joinsAccumulation(extension, insideIgnored)) {
+            extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(true);
+        }
     } else if (object) {
         // The dispatcher listens to the object: what hooks add from here on comes by itself.
         children = childrenInOrder(*object);
@@ -240,6 +243,9 @@ void QvContentDispatcher::_notifyRemove(
             m_contentExtensions.remove(extension);
             m_allExtensions.remove(extension);
         }
+        if (insideIgnored) {
+            extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(false);
+        }
         tellListeners(&Listener::onExtensionRemoved, extension);
     }
     if (modules) {
@@ -259,7 +265,9 @@ void QvContentDispatcher::onExtensionRemoved(QvObject* object, QvExtension* exte
 
 void QvContentDispatcher::_onHierarchyChanged(QvObject* object, QvExtension* child, bool added)
 {
-    bool const isIgnored = QvContentRegistry::isIgnored(object);
+    bool const insideIgnored = isCovered(object);
+    // Another content may ignore the object, too.
+    bool const isIgnored = insideIgnored || QvContentRegistry::isIgnored(object);
     bool content = false;
     if (isIgnored) {
         for (QvExtension const* owner = object; owner && !content; owner = owner->getOwner()) {
@@ -271,10 +279,6 @@ void QvContentDispatcher::_onHierarchyChanged(QvObject* object, QvExtension* chi
     }
 
     // The registry marked what was below the ignored extension when the ignore began.
-    bool const insideIgnored = isCovered(object);
-    if (insideIgnored) {
-        setAccumulating(child, added && object->getFieldsContainer()->_isExtensionAccumulatingNotifications());
-    }
     if (added) {
         if (insideIgnored) {
             QvContentRegistry::ignoreExtension(child);
@@ -383,6 +387,15 @@ bool QvContentDispatcher::isCovered(QvExtension const* extension) const
     return extension != nullptr;
 }
 
+/// An extension that is listed takes part in the ignore that covers it.
+bool QvContentDispatcher::joinsAccumulation(QvExtension const* extension, bool insideIgnored) const
+{
+    if (getIgnoreCount(extension) > 0) {
+        return m_ignores.at(extension).accumulate;
+    }
+    return insideIgnored && extension->getOwner()->getFieldsContainer()->_isExtensionAccumulatingNotifications();
+}
+
 unsigned QvContentDispatcher::ignoreExtension(QvExtension* extension, bool accumulate) const
 {
     if (!extension) {
@@ -400,6 +413,7 @@ unsigned QvContentDispatcher::ignoreExtension(QvExtension* extension, bool accum
     }
     Ignore& ignore = m_ignores[extension];
     ignore.count = count;
+    ignore.accumulate = count == 1 ? accumulate : ignore.accumulate;
     ignore.extension = extension;
     return count;
 }
@@ -414,30 +428,21 @@ unsigned QvContentDispatcher::unignoreExtension(QvExtension* extension) const
         return m_ignores[extension].count = count - 1;
     }
     m_ignores.erase(extension);
-    if (isCovered(extension)) {
-        return 0;
-    }
-    if (_contains(extension)) {
+    if (_contains(extension) && !isCovered(extension)) {
         QvContentRegistry::unignoreExtension(extension);
         _notifyAdd(extension, true, true, true);
-    }
-    // Also when it has left this content meanwhile. Another content may still ignore it.
-    if (!QvContentRegistry::isIgnored(extension)) {
-        setAccumulating(extension, false);
+        visitChildren(
+            extension,
+            [&](QvExtension* offered) {
+                bool const isOffered = getIgnoreCount(offered) == 0;
+                if (isOffered) {
+                    offered->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(false);
+                }
+                return isOffered;
+            },
+            true);
     }
     return 0;
-}
-
-void QvContentDispatcher::setAccumulating(QvExtension* extension, bool accumulating) const
-{
-    if (getIgnoreCount(extension) > 0) {
-        return;
-    }
-    extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(accumulating);
-    QvObject const* const object = extension->toObject();
-    for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
-        setAccumulating(object->getExtension(i), accumulating);
-    }
 }
 
 // Listeners

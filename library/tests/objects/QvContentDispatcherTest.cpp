@@ -375,7 +375,7 @@ TEST_F(QvContentDispatcherTest, ObserversHearOfChangesDuringAnIgnoreWhenItEnds)
     EXPECT_EQ(calls, 2);
 }
 
-TEST_F(QvContentDispatcherTest, NothingGathersChangesOnceItsIgnoreHasEnded)
+TEST_F(QvContentDispatcherTest, OnlyIgnoredContentGathersChanges)
 {
     auto const gathers = [](QvExtension* extension) {
         return extension->getFieldsContainer()->_isExtensionAccumulatingNotifications();
@@ -388,7 +388,23 @@ TEST_F(QvContentDispatcherTest, NothingGathersChangesOnceItsIgnoreHasEnded)
     EXPECT_FALSE(gathers(m_b));
 
     m_dispatcher->removeExtension(m_parent.get());
+    EXPECT_FALSE(gathers(m_parent.get()));
+    m_dispatcher->addExtension(m_parent.get());
     EXPECT_TRUE(gathers(m_parent.get()));
     m_dispatcher->unignoreExtension(m_parent.get());
     EXPECT_FALSE(gathers(m_parent.get()));
+}
+
+/// The registry knows nothing of an extension whose id another one has.
+TEST_F(QvContentDispatcherTest, AnIgnoreHoldsWithoutThePlaceInTheRegistry)
+{
+    Qv::QvSmartPtr<QvObject> const twin(new QvObject);
+    twin->_setContentID(m_parent->getContentID());
+    m_dispatcher->registerModule(makeModule());
+    m_dispatcher->addExtension(twin.get());
+    m_dispatcher->ignoreExtension(twin.get(), false);
+    take();
+    Qv::QvSmartPtr<QvExtension> const guest(new QvExtension);
+    twin->add(guest.get());
+    EXPECT_EQ(take(), "");
 }
