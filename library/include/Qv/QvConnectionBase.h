@@ -48,7 +48,8 @@ public:
     /// connection during its own transfer is ignored.
     virtual void transferValue(QvData::FieldBase const* changed);
     virtual void enable(bool transfer);
-    /// With `withdraw` the connection also leaves the sorter, and so its fields, until it is enabled.
+    /// With `withdraw` the connection also leaves the sorter, and so its fields, until it is enabled. Meanwhile it does
+    /// not go when one of them is destroyed: its owner has to delete it.
     virtual void disable(bool withdraw);
     virtual bool isEnabled() const;
     /// Whether the source's extension has to be updated before the sink's.

@@ -120,7 +120,7 @@ private:
     void _onUpdateExtension(QvData::FieldBase const& changed);
     void onFieldPropertyChanged(End& end);
 
-    static QvData::FieldBase* resolve(End& end);
+    QvData::FieldBase* resolve(End& end);
     void refresh(End& end);
     void setEnd(End& end, QvData::FieldBase* field);
     void observeField(End& end);
@@ -129,8 +129,8 @@ private:
     /// Lives among the hidden metadata of the record.
     QvData::Field<int>* m_error;
     Qv::QvPointer<Qv::QvConnectionBase> m_connection;
-    mutable End m_source;
-    mutable End m_sink;
+    End m_source;
+    End m_sink;
     Qv::QvWeakPtr<QvSim::QvExtension> m_trackedOwner;
     /// Among the errors of the tracked owner.
     QvData::Reference<QvData::FieldBase> m_shownError;

@@ -80,7 +80,11 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
     m_propertyObserver = addPropertyObserver([this](FieldBase const&) { _onUpdateConnectionProperty(); });
     m_errorObserver = m_error->addObserver([this](FieldBase const&) { _onErrorChanged(m_error->getValue()); });
     for (End* const end : {&m_source, &m_sink}) {
-        end->field.setInvalidNotifier([this, end](FieldBase*) { watchExtension(*end); });
+        end->field.setInvalidNotifier([this, end](FieldBase*) {
+            // One that is switched off does not go with its fields by itself.
+            delete m_connection.get();
+            watchExtension(*end);
+        });
     }
 }
 
@@ -115,17 +119,21 @@ FieldBase* ConnectionData::resolve(End& end)
     }
     FieldBase* const found = extension->findFieldFromPath(end.path.getValue());
     end.field = found;
+    observeField(end);
     return found;
 }
 
 FieldBase* ConnectionData::getSource() const
 {
-    return resolve(m_source);
+    // To remember what was found changes nothing that others see.
+    auto& self = const_cast<ConnectionData&>(*this);
+    return self.resolve(self.m_source);
 }
 
 FieldBase* ConnectionData::getSink() const
 {
-    return resolve(m_sink);
+    auto& self = const_cast<ConnectionData&>(*this);
+    return self.resolve(self.m_sink);
 }
 
 void ConnectionData::set(FieldBase* source, FieldBase* sink, bool feedback)
@@ -172,9 +180,9 @@ void ConnectionData::setEnd(End& end, FieldBase* field)
 void ConnectionData::refresh(End& end)
 {
     end.field = static_cast<FieldBase*>(nullptr);
+    end.fieldObserver.destroy();
     end.extensionObserver.destroy();
     resolve(end);
-    observeField(end);
 }
 
 void ConnectionData::observeField(End& end)
@@ -351,7 +359,9 @@ bool ConnectionData::copyValue(FieldBase const& source)
 
 void ConnectionData::updateOnce(Update& update)
 {
-    if (!_validateConnection() && getOwnerExtension() && _extensionsValid()) {
+    bool const isConnected = _validateConnection();
+    m_disabledButValid = false;
+    if (!isConnected && getOwnerExtension() && _extensionsValid()) {
         FieldBase* const source = getSource();
         FieldBase* const sink = getSink();
         if (!source) {

@@ -218,6 +218,21 @@ TEST_F(ConnectionContainerTest, ARecordWaitsForAMissingField)
     }
 }
 
+TEST_F(ConnectionContainerTest, ASwitchedOffRecordLetsGoOfAFieldThatDies)
+{
+    // Nobody is told of changes in an extension that rests.
+    auto const application = std::make_shared<QvSim::ApplicationContextData>();
+    application->m_inApplication = true;
+    application->m_applicationMode = QvSim::eApplicationMode::kSimulating;
+    ConnectionContainerData& record = connect();
+    record.disable();
+    m_second->getFieldsContainer()->_setApplicationContext(QvSim::ApplicationContext(application));
+    m_in.reset();
+    record.enable(false);
+    EXPECT_FALSE(record.valid());
+    m_second->getFieldsContainer()->_setApplicationContext(QvSim::ApplicationContext());
+}
+
 TEST_F(ConnectionContainerTest, ARecordFollowsTheNameOfItsField)
 {
     QvData::FieldBase* const output = m_first->addOutput("speed", QvData::Types::kIntegerType, QvExtension::kLastIndex);
@@ -226,6 +241,14 @@ TEST_F(ConnectionContainerTest, ARecordFollowsTheNameOfItsField)
     output->setID("velocity");
     EXPECT_EQ(record["Source Field"].toString(), "Outputs.velocity");
     EXPECT_TRUE(isConnected(*m_in));
+
+    // Also of one that was away for a while.
+    m_first->removeOutput("velocity");
+    m_connections._refreshConnections();
+    m_first->addOutput("velocity", QvData::Types::kIntegerType, QvExtension::kLastIndex);
+    m_connections._refreshConnections();
+    m_first->getOutput("velocity").setID("rate");
+    EXPECT_EQ(record["Source Field"].toString(), "Outputs.rate");
 }
 
 TEST_F(ConnectionContainerTest, TheSwitchesWorkOnTheLiveConnection)
@@ -250,7 +273,14 @@ TEST_F(ConnectionContainerTest, TheSwitchesWorkOnTheLiveConnection)
 
 TEST_F(ConnectionContainerTest, BothEndsBelongToTheObject)
 {
-    ConnectionContainerData const& record = connect();
+    ConnectionContainerData& record = connect();
+    record.disable();
+    m_object->remove(m_second.get());
+    EXPECT_FALSE(record.valid());
+    m_object->add(m_second.get());
+    EXPECT_TRUE(record.valid());
+    record.enable(true);
+
     m_object->remove(m_second.get());
     EXPECT_FALSE(record.valid());
     EXPECT_FALSE(isConnected(*m_in));
