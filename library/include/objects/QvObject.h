@@ -215,7 +215,6 @@ private:
     void finish(Round& round);
     bool isRegistered(Listener const* listener) const;
     Qv::QvSmartPtr<QvObject> makeSibling(char const* errorFormat) const;
-    void removeOutdatedChildren(std::unordered_map<std::string, QvExtension*> const& counterparts);
 
     Children m_children;
     mutable QvPlatform::Mutex m_childrenLock;

@@ -68,7 +68,47 @@ public:
         });
     }
 
+    /// The children of an object that the definition has, too, by their names there.
+    using Counterparts = std::unordered_map<std::string, Qv::QvSmartPtr<QvExtension>>;
+
+    void noteOutdatedChildren(QvObject& object, Counterparts const& counterparts)
+    {
+        std::unordered_set<QvExtension const*> current;
+        for (auto const& [name, child] : counterparts) {
+            current.insert(child.get());
+        }
+        for (std::size_t i = 0; i < object.getExtensionCount(); ++i) {
+            QvExtension* const child = object.getExtension(i);
+            if (!current.contains(child)) {
+                auto const successor = counterparts.find(child->getName());
+                m_outdated.push_back({&object, child, successor != counterparts.end() ? successor->second : nullptr});
+            }
+        }
+    }
+
+    /// Once all objects have their children: until then the definition may have one of these in another place.
+    void removeOutdatedChildren()
+    {
+        for (auto const& [owner, child, successor] : m_outdated) {
+            if (child->getOwner() != owner.get()) {
+                continue;
+            }
+            if (successor) {
+                QvContentRegistry::updateExtensionId(successor.get(), child->getContentID());
+            }
+            owner->remove(child.get());
+        }
+    }
+
 private:
+    struct Outdated
+    {
+        Qv::QvSmartPtr<QvObject> owner;
+        Qv::QvSmartPtr<QvExtension> child;
+        /// Takes over the name, and the references to the child.
+        Qv::QvSmartPtr<QvExtension> successor;
+    };
+
     struct RawIDHasher
     {
         std::size_t operator()(std::pair<std::uint64_t, std::uint64_t> const& rawID) const noexcept
@@ -77,6 +117,7 @@ private:
         }
     };
 
+    std::vector<Outdated> m_outdated;
     std::vector<Qv::QvSmartPtr<QvExtension>> m_extensions;
     std::unordered_map<std::pair<std::uint64_t, std::uint64_t>, QvExtension*, RawIDHasher> m_byRawID;
 };
@@ -446,6 +487,7 @@ bool QvObject::sync()
         }
     }
     _syncChildren(definition.get(), pool, clones);
+    pool.removeOutdatedChildren();
     FieldList instanceFields;
     FieldList connectedFields;
     _syncDataRecursively(definition.get(), this, true, clones, instanceFields, connectedFields);
@@ -473,7 +515,7 @@ void QvObject::_syncChildren(QvObject const* definition, Pool& pool, CloneMap& c
     if (!root) {
         return;
     }
-    std::unordered_map<std::string, QvExtension*> counterparts;
+    Pool::Counterparts counterparts;
     for (std::size_t i = 0; i < definition->getExtensionCount(); ++i) {
         QvExtension const* const original = definition->getExtension(i);
         QvContentID const id = QvContentID::createFromParentInstance(root->getContentID(), original->getContentID());
@@ -500,34 +542,12 @@ void QvObject::_syncChildren(QvObject const* definition, Pool& pool, CloneMap& c
             }
             clones[original] = child;
         }
-        counterparts[original->getName()] = child.get();
+        counterparts[original->getName()] = child;
         if (QvObject* const object = child->toObject(); object && original->toObject()) {
             object->_syncChildren(original->toObject(), pool, clones);
         }
     }
-    removeOutdatedChildren(counterparts);
-}
-
-/// Removes the children that have no counterpart in the definition. The counterparts of the others are given by their
-/// names there: references to a child that goes pass to the one that takes over its name.
-void QvObject::removeOutdatedChildren(std::unordered_map<std::string, QvExtension*> const& counterparts)
-{
-    std::unordered_set<QvExtension const*> current;
-    for (auto const& [name, child] : counterparts) {
-        current.insert(child);
-    }
-    std::vector<Qv::QvSmartPtr<QvExtension>> outdated;
-    for (Child const& child : m_children) {
-        if (!current.contains(child.extension.get())) {
-            outdated.push_back(child.extension);
-        }
-    }
-    for (auto const& child : outdated) {
-        if (auto const successor = counterparts.find(child->getName()); successor != counterparts.end()) {
-            QvContentRegistry::updateExtensionId(successor->second, child->getContentID());
-        }
-        remove(child.get());
-    }
+    pool.noteOutdatedChildren(*this, counterparts);
 }
 
 void QvObject::_syncDataRecursively(QvExtension const* source, QvExtension* target, bool keepInstanceData,

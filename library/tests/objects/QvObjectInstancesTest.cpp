@@ -102,6 +102,22 @@ TEST_F(QvObjectInstances, FollowTheChildrenOfTheirDefinition)
     EXPECT_FALSE(removed.valid());
 }
 
+TEST_F(QvObjectInstances, FollowAChildIntoANewObjectAlthoughAnotherTakesItsName)
+{
+    Qv::QvSmartPtr<QvExtension> const first(find("first"));
+    QvContentReference const reference(first);
+    auto const newBox = makeBox("new box");
+    m_definition->add(newBox);
+    m_box->remove(m_first);
+    newBox->add(m_first);
+    m_box->add(makePump("first"));
+
+    m_instance->sync();
+    EXPECT_EQ(first->getOwner(), find("new box"));
+    EXPECT_EQ(QvContentRegistry::getExtension(first->getContentID()), first.get());
+    EXPECT_EQ(reference.getExtension(), first);
+}
+
 TEST_F(QvObjectInstances, FollowTheFieldsOfTheirDefinition)
 {
     auto* const renamed = m_first->addInput("old", QvData::Types::kDoubleType, QvExtension::kLastIndex);
