@@ -65,7 +65,8 @@ public:
 
     Qv::QvArray<T*> const& items() const { return m_items; }
 
-    // The operations on positions answer the end position when they are refused.
+    // The operations on positions answer the end position when they are refused, null when an observer has destroyed
+    // the array.
     T** give(T* element, T** position);
     /// `to` is the place before which the element goes.
     T** move(T** from, T** to);
@@ -102,6 +103,8 @@ public:
 private:
     T* makeElement(Qv::QvID const& id);
     T** positionOf(std::size_t index);
+    /// False when the element stays the caller's.
+    bool takeOver(T& element, std::size_t index);
 
     // Observers hear of each of these. False when one of them destroyed the array.
 
@@ -114,7 +117,11 @@ private:
     bool dropElement(std::size_t index);
     bool removeElement(std::size_t index);
     bool moveElement(std::size_t from, std::size_t to);
-    bool renumberFrom(std::size_t index);
+    /// Names the elements from one index to the other, in that order. An observer's exception comes out when all have
+    /// their names.
+    bool renumber(std::size_t first, std::size_t last);
+    /// Names the elements from the index on and counts them.
+    bool settleFrom(std::size_t index);
 
     Qv::QvArray<T*> m_items;
     std::unique_ptr<T> m_prototype;

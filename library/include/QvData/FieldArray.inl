@@ -6,6 +6,7 @@
 #include "QvPlatform/Log.h"
 
 #include <algorithm>
+#include <exception>
 #include <limits>
 #include <stdexcept>
 #include <utility>
@@ -249,27 +250,38 @@ T** FieldArray<T>::give(T* element, T** position)
         return m_items.end();
     }
     auto const index = static_cast<std::size_t>(position - m_items.begin());
-    NotificationScope const scope(this, element);
-    bool const adopted = adoptElement(*element);
-    if (adopted && scope.goesOn()) {
-        place(*element, index);
-    }
-    if (!scope.ownerLives()) {
+    NotificationScope const scope(this, this);
+    bool const isTaken = takeOver(*element, index);
+    if (!scope.goesOn()) {
         return nullptr;
     }
-    return adopted ? positionOf(index) : m_items.end();
+    return isTaken ? positionOf(index) : m_items.end();
 }
 
 template <class T>
 bool FieldArray<T>::give(FieldBase* element, std::size_t index)
 {
     T* const typed = dynamic_cast<T*>(element);
-    NotificationScope const scope(this, typed);
-    if (!typed || index > m_items.size() || !admitsChange(1) || !adoptElement(*typed)) {
-        return false;
+    return typed && index <= m_items.size() && admitsChange(1) && takeOver(*typed, index);
+}
+
+template <class T>
+bool FieldArray<T>::takeOver(T& element, std::size_t index)
+{
+    NotificationScope const scope(this, &element);
+    try {
+        if (!adoptElement(element)) {
+            return false;
+        }
+    } catch (...) {
+        // A child that has arrived becomes an element all the same.
+        if (scope.goesOn() && element.getParent() == this) {
+            place(element, index);
+        }
+        throw;
     }
     if (scope.goesOn()) {
-        place(*typed, index);
+        place(element, index);
     }
     return true;
 }
@@ -286,7 +298,7 @@ bool FieldArray<T>::place(T& element, std::size_t index)
     }
     m_items.insert(m_items.begin() + index, &element);
     moveChild(m_children.rend() - child - 1, index + 1);
-    if (!renumberFrom(index) || !updateCount()) {
+    if (!settleFrom(index)) {
         return false;
     }
     // Nobody needs to hear of an element that is gone again.
@@ -294,14 +306,43 @@ bool FieldArray<T>::place(T& element, std::size_t index)
 }
 
 template <class T>
-bool FieldArray<T>::renumberFrom(std::size_t index)
+bool FieldArray<T>::renumber(std::size_t first, std::size_t last)
 {
-    for (; index < m_items.size(); ++index) {
-        if (!nameByIndex(*m_items[index], index)) {
-            return false;
+    NotificationScope const scope(this, this);
+    std::exception_ptr failure;
+    for (std::size_t index = first; scope.goesOn(); index += first < last ? 1 : -1) {
+        try {
+            if (index < m_items.size()) {
+                nameByIndex(*m_items[index], index);
+            }
+        } catch (...) {
+            failure = std::current_exception();
+        }
+        if (index == last) {
+            break;
         }
     }
-    return true;
+    if (failure) {
+        std::rethrow_exception(failure);
+    }
+    return scope.goesOn();
+}
+
+template <class T>
+bool FieldArray<T>::settleFrom(std::size_t index)
+{
+    NotificationScope const scope(this, this);
+    try {
+        if (index < m_items.size()) {
+            renumber(index, m_items.size() - 1);
+        }
+    } catch (...) {
+        if (scope.goesOn()) {
+            updateCount();
+        }
+        throw;
+    }
+    return scope.goesOn() && updateCount();
 }
 
 /// The element at the index or, when observers have removed so many, the end.
@@ -337,8 +378,7 @@ bool FieldArray<T>::dropElement(std::size_t index)
 template <class T>
 bool FieldArray<T>::removeElement(std::size_t index)
 {
-    return dropElement(index) && renumberFrom(index) && updateCount() &&
-           tellItemObservers({this, kItemRemoved, nullptr, index});
+    return dropElement(index) && settleFrom(index) && tellItemObservers({this, kItemRemoved, nullptr, index});
 }
 
 template <class T>
@@ -397,15 +437,7 @@ bool FieldArray<T>::moveElement(std::size_t from, std::size_t to)
     std::rotate(first, from < to ? first + 1 : last - 1, last);
 
     // The others come first, in the order in which they make room.
-    for (std::size_t index = from; scope.ownerLives(); index += from < to ? 1 : -1) {
-        if (index < m_items.size()) {
-            nameByIndex(*m_items[index], index);
-        }
-        if (index == to) {
-            break;
-        }
-    }
-    if (scope.ownerLives()) {
+    if (renumber(from, to)) {
         notifyArrayChanged(*this);
     }
     if (scope.goesOn()) {

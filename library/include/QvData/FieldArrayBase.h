@@ -89,11 +89,12 @@ protected:
 
     /// Sets the count field to the number of elements and tells the observers of the new count and of the array.
     bool updateCount();
-    bool nameByIndex(FieldBase& element, std::size_t index);
     bool tellItemObservers(ItemEvent const& event);
 
     /// The decimal text of an index.
     static Qv::QvID indexId(std::size_t index);
+    /// Only the array names and moves its elements: they are deletable during these two operations.
+    static void nameByIndex(FieldBase& element, std::size_t index);
     bool adoptElement(FieldBase& element);
     /// Moves an element among the children as it was moved among the elements.
     void moveChild(std::size_t from, std::size_t to);

@@ -19,13 +19,13 @@ namespace QvData {
 
 namespace {
 
-/// Lets the array rename one of its elements. Whoever hears of the new name may destroy both.
+/// Lets the array rename one of its elements. Whoever hears of the new name may destroy it.
 class Unlocked
 {
 public:
-    Unlocked(FieldArrayBase const& array, FieldBase& element)
+    explicit Unlocked(FieldBase& element)
         : m_element(element)
-        , m_scope(&array, &element)
+        , m_scope(&element, &element)
     {
         m_element._setDeletable(true);
     }
@@ -34,12 +34,10 @@ public:
 
     ~Unlocked()
     {
-        if (m_scope.subjectLives()) {
+        if (m_scope.goesOn()) {
             m_element._setDeletable(false);
         }
     }
-
-    bool arrayLives() const { return m_scope.ownerLives(); }
 
 private:
     FieldBase& m_element;
@@ -184,11 +182,10 @@ Qv::QvID FieldArrayBase::indexId(std::size_t index)
     return ids[index];
 }
 
-bool FieldArrayBase::nameByIndex(FieldBase& element, std::size_t index)
+void FieldArrayBase::nameByIndex(FieldBase& element, std::size_t index)
 {
-    Unlocked const unlocked(*this, element);
+    Unlocked const unlocked(element);
     element.setID(indexId(index));
-    return unlocked.arrayLives();
 }
 
 bool FieldArrayBase::adoptElement(FieldBase& element)

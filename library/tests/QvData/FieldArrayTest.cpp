@@ -289,6 +289,14 @@ TEST_F(FieldArrayTest, AnObserversExceptionLeavesTheArrayWhole)
     EXPECT_EQ(values(), "12");
     EXPECT_THROW(m_array.resize(3), std::runtime_error);
     EXPECT_EQ(values(), "120");
+
+    Array array("array", nullptr);
+    array.addPropertyObserver([](FieldBase const&) { throw std::runtime_error("observer"); });
+    for (auto const& change : changes) {
+        array.resize(3);
+        EXPECT_THROW(change(array), std::runtime_error);
+        EXPECT_GT(values(array).size(), 1u);
+    }
 }
 
 TEST_F(FieldArrayTest, APrototypeThatMakesOtherElementsIsRefused)
