@@ -2,6 +2,8 @@
 
 #include "Qv/QvBase.h"
 
+#include <memory>
+
 namespace QvData {
 
 class FieldBase;
@@ -21,12 +23,12 @@ class QvConnectionFunctor;
 /// Lets the value of one field, the source, flow into another, the sink. While a connection is registered with the
 /// extension sorter, every change of the source moves its value, on the thread that makes the change.
 ///
-/// Whoever makes a connection owns it. A derived class makes and deletes the functor and calls _removeFromSorter in its
-/// destructor.
+/// Whoever makes a connection owns it, but it is deleted with the first of its fields that goes: hold it by QvPointer.
+/// A derived class makes and deletes the functor and calls _removeFromSorter in its destructor.
 class QvConnectionBase : public QvBase
 {
 public:
-    QvConnectionBase() = default;
+    QvConnectionBase();
     explicit QvConnectionBase(bool feedback);
     ~QvConnectionBase() override;
 
@@ -48,8 +50,7 @@ public:
     /// connection during its own transfer is ignored.
     virtual void transferValue(QvData::FieldBase const* changed);
     virtual void enable(bool transfer);
-    /// With `withdraw` the connection also leaves the sorter, and so its fields, until it is enabled. Meanwhile it does
-    /// not go when one of them is destroyed: its owner has to delete it.
+    /// With `withdraw` the connection also leaves the sorter, and so its fields, until it is enabled.
     virtual void disable(bool withdraw);
     virtual bool isEnabled() const;
     /// Whether the source's extension has to be updated before the sink's.
@@ -61,6 +62,8 @@ public:
     void _removeFromSorter();
 
 protected:
+    /// Leaves the sorter until _addToSorter().
+    void _withdraw();
     /// Runs the functor's transfer; afterwards this connection may be deleted.
     void transferNow(QvData::FieldBase const* changed);
 
@@ -74,6 +77,10 @@ protected:
 private:
     friend class QvData::FieldBase;
 
+    struct WithdrawnEnds;
+
+    /// The sorter deletes the connections of a field that goes; a withdrawn one hears of that itself.
+    std::unique_ptr<WithdrawnEnds> m_withdrawnEnds;
     // Whether source and sink have it in their lists. They set this, and need not search.
     bool m_isListedBySource = false;
     bool m_isListedBySink = false;

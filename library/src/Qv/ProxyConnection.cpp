@@ -84,7 +84,7 @@ void ProxyConnection::disable(bool withdraw)
 {
     m_proxyObserver.disconnect();
     if (withdraw) {
-        _removeFromSorter();
+        _withdraw();
     }
     forEachConnection([withdraw](QvConnectionBase& connection) { connection.disable(withdraw); });
 }

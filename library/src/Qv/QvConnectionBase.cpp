@@ -2,11 +2,29 @@
 
 #include "Qv/QvConnectionFunctor.h"
 #include "QvData/FieldBase.h"
+#include "QvData/Reference.h"
 #include "QvPlatform/QvAssert.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvExtensionSorter.h"
 
 namespace Qv {
+
+struct QvConnectionBase::WithdrawnEnds
+{
+    explicit WithdrawnEnds(QvConnectionBase* connection)
+        : source(connection->getSource())
+        , sink(connection->getSink())
+    {
+        for (auto* const end : {&source, &sink}) {
+            end->setInvalidNotifier([connection](QvData::FieldBase*) { delete connection; });
+        }
+    }
+
+    QvData::Reference<QvData::FieldBase> source;
+    QvData::Reference<QvData::FieldBase> sink;
+};
+
+QvConnectionBase::QvConnectionBase() = default;
 
 QvConnectionBase::QvConnectionBase(bool feedback)
     : m_feedback(feedback)
@@ -116,14 +134,23 @@ void QvConnectionBase::disable(bool withdraw)
         return;
     }
     if (withdraw) {
-        _removeFromSorter();
+        _withdraw();
     }
     m_functor->disable();
+}
+
+void QvConnectionBase::_withdraw()
+{
+    if (m_inSorter) {
+        _removeFromSorter();
+        m_withdrawnEnds = std::make_unique<WithdrawnEnds>(this);
+    }
 }
 
 void QvConnectionBase::_addToSorter()
 {
     if (!m_inSorter) {
+        m_withdrawnEnds = nullptr;
         m_inSorter = true;
         QvSim::QvExtensionSorter::instance()._addConnection(this);
     }

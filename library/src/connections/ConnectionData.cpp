@@ -80,11 +80,7 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
     m_propertyObserver = addPropertyObserver([this](FieldBase const&) { _onUpdateConnectionProperty(); });
     m_errorObserver = m_error->addObserver([this](FieldBase const&) { _onErrorChanged(m_error->getValue()); });
     for (End* const end : {&m_source, &m_sink}) {
-        end->field.setInvalidNotifier([this, end](FieldBase*) {
-            // One that is switched off does not go with its fields by itself.
-            delete m_connection.get();
-            watchExtension(*end);
-        });
+        end->field.setInvalidNotifier([this, end](FieldBase*) { watchExtension(*end); });
     }
 }
 

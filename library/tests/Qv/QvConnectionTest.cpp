@@ -2,6 +2,7 @@
 
 #include "Qv/QvConnectionFactory.h"
 #include "Qv/QvEnum.h"
+#include "Qv/QvPointer.h"
 #include "QvData/Container.h"
 #include "QvData/EnumField.h"
 #include "QvData/Field.h"
@@ -120,6 +121,16 @@ TEST_F(QvConnectionTest, ADisabledConnectionRests)
     connection.enable(true);
     EXPECT_TRUE(isRegistered(sink));
     EXPECT_EQ(sink.getValue(), 2.0);
+}
+
+TEST_F(QvConnectionTest, AWithdrawnConnectionGoesWithItsFieldsToo)
+{
+    Field<int> source("a", 1, m_from.outputs());
+    auto sink = std::make_unique<Field<int>>("a", 0, m_to.inputs());
+    Qv::QvPointer<Qv::QvConnectionBase> const connection(new QvConnection(&source, sink.get(), false));
+    connection->disable(true);
+    sink.reset();
+    EXPECT_FALSE(connection);
 }
 
 TEST_F(QvConnectionTest, AnOutputDrivesAParameterInEditingModeOnly)
