@@ -237,8 +237,9 @@ void ApplicationModule::onExtensionAdded(QvExtension* extension)
     if (auto* const applicationExtension = implementationAs<IApplicationExtension>(extension)) {
         m_applicationExtensions.emplace_back(extension);
         applicationExtension->_setApplication(getApplication());
-        if (applicationExtension->getApplication() != getApplication()) {
-            // It has left from inside its own hook.
+        if (applicationExtension->getApplication() != getApplication() ||
+            getModuleProxy()->hasManagedExtension(extension)) {
+            // It has left from inside its own hook, and may be back.
             return;
         }
         isManaged = true;

@@ -24,6 +24,7 @@
 #include <stdexcept>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 using QvSim::eApplicationMode;
@@ -537,6 +538,40 @@ TEST_F(ApplicationTest, WhatIsAddedMayLeaveFromItsFirstHook)
     EXPECT_EQ(shyModule.calls, 0);
     EXPECT_EQ(shyExtension.calls, 0);
     EXPECT_EQ(module->getFieldsContainer()->getManageCount(), 0);
+    EXPECT_EQ(extension->getFieldsContainer()->getManageCount(), 0);
+}
+
+TEST_F(ApplicationTest, WhatReturnsFromItsFirstHookIsThereOnce)
+{
+    struct Restless : QvSim::IExtension, QvSim::IApplicationExtension
+    {
+        explicit Restless(QvExtension* proxy)
+            : IExtension(proxy, 0)
+        {
+        }
+
+        void onAddToApplication(QvApplication* application) override
+        {
+            if (!std::exchange(hasMoved, true)) {
+                application->remove(getProxy());
+                application->add(getProxy());
+            }
+        }
+
+        void onPreUpdate() override { ++frames; }
+
+        bool hasMoved = false;
+        int frames = 0;
+    };
+
+    Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+    auto const& restless = *new Restless(extension.get());
+    m_application->add(extension.get());
+    m_application->update();
+    EXPECT_EQ(restless.frames, 1);
+    EXPECT_EQ(m_application->getExtensionCount(), 1u);
+    EXPECT_EQ(extension->getFieldsContainer()->getManageCount(), 1);
+    m_application->remove(extension.get());
     EXPECT_EQ(extension->getFieldsContainer()->getManageCount(), 0);
 }
 
