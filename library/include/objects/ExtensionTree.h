@@ -1,7 +1,10 @@
 #pragma once
 
+#include "Qv/QvSmartPtr.h"
+
 #include <functional>
 #include <string>
+#include <vector>
 
 /// Walks over extension trees: an extension, then its children one after the other, each with all that is below it.
 /// They belong to the thread that changes the tree. Children may be added or removed during a walk; a removal lets the
@@ -9,6 +12,7 @@
 namespace QvSim {
 
 class QvExtension;
+class QvObject;
 
 void visitExtensions(QvExtension* extension, std::function<void(QvExtension*)> const& visitor);
 
@@ -21,6 +25,9 @@ QvExtension* findExtension(QvExtension* extension, std::function<bool(QvExtensio
 
 /// The extension is that one or lies below it. False for null.
 bool isAtOrBelow(QvExtension const* extension, QvExtension const* top);
+
+/// The children as they are now, held: for walks whose calls may change them.
+std::vector<Qv::QvSmartPtr<QvExtension>> holdChildren(QvObject const& object);
 
 /// The names from below the application's root object down to the extension, joined by ".".
 std::string fullNameOf(QvExtension const* extension);

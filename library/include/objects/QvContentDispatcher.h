@@ -6,9 +6,14 @@
 #include "Qv/QvWeakPtr.h"
 #include "QvPlatform/Mutex.h"
 #include "objects/ExtensionList.h"
+#include "objects/NotificationRounds.h"
 #include "objects/QvObject.h"
 
+#include <cstdint>
 #include <map>
+#include <unordered_map>
+#include <utility>
+#include <vector>
 
 namespace QvSim {
 
@@ -75,15 +80,11 @@ public:
 
     bool _contains(QvExtension* extension) const;
     bool _contains(QvObject* object) const;
-    // `insideIgnored` tells that an extension above is ignored, and covers this one.
-    void _notifyAdd(
-        QvExtension* extension, bool offerAgain, bool modules, bool content, bool insideIgnored = false) const;
-    void _notifyRemove(
-        QvExtension* extension, bool ignore, bool modules, bool content, bool insideIgnored = false) const;
+    void _notifyAdd(QvExtension* extension, bool offerAgain, bool modules, bool content) const;
+    /// `insideIgnored` tells that an extension above is ignored, and covers this one.
+    void _notifyRemove(QvExtension* extension, bool ignore, bool insideIgnored) const;
     void _addExtensionToModules(QvExtension* extension, Modules const& modules) const;
     void _removeExtensionFromModules(QvExtension* extension, Modules const& modules) const;
-    void _notifyAddExtensionRecursive(QvExtension* extension, Modules const& modules);
-    void _notifyRemoveExtensionRecursive(QvExtension* extension, Modules const& modules);
     void _onHierarchyChanged(QvObject* object, QvExtension* child, bool added);
 
     void onExtensionAdded(QvObject* object, QvExtension* extension) override;
@@ -99,14 +100,35 @@ private:
         Qv::QvWeakPtr<QvExtension> extension;
     };
 
+    /// An extension in the content, from the first hook that hears of its coming. No number comes twice: they tell one
+    /// that stayed from one that left and came back.
+    struct Stay
+    {
+        std::uint64_t arrival = 0;
+        /// 0 while it is kept from the modules.
+        std::uint64_t offer = 0;
+        /// Everybody knows that it is ignored itself.
+        bool isIgnored = false;
+    };
+
+    using Offers = std::vector<std::pair<Qv::QvSmartPtr<QvExtension>, std::uint64_t>>;
+
+    bool settle(QvExtension const* extension) const;
+    bool enter(QvExtension* extension, bool content) const;
+    bool isHereSince(std::uint64_t arrival, QvExtension const* extension) const;
+    std::uint64_t offerOf(QvExtension const* extension) const;
+    Offers collectOffers(bool childrenFirst) const;
     /// True when the extension or one above it is ignored.
     bool isCovered(QvExtension const* extension) const;
-    bool joinsAccumulation(QvExtension const* extension, bool insideIgnored) const;
+    bool isMarked(QvExtension const* extension) const;
+    bool joinsAccumulation(QvExtension const* extension) const;
     void tellListeners(void (Listener::*hook)(QvExtension*), QvExtension* extension) const;
 
     // Those who may only look at the content may still ignore extensions and listen.
     Modules m_modules;
     ExtensionList<Qv::QvSmartPtr<QvExtension>> m_topLevelExtensions;
+    mutable std::unordered_map<QvExtension const*, Stay> m_stays;
+    mutable std::uint64_t m_lastNumber = 0;
     /// Whether the children of an object are content.
     mutable std::map<QvObject*, bool> m_objects;
     mutable ExtensionList<QvExtension*> m_allExtensions;
@@ -114,6 +136,10 @@ private:
     mutable ExtensionList<QvExtension*> m_contentExtensions;
     mutable std::map<QvExtension const*, Ignore> m_ignores;
     mutable Qv::QvArray<Qv::QvSmartPtr<Listener>> m_listeners;
+    mutable NotificationRounds m_listenerRounds;
+    mutable NotificationRounds m_moduleRounds;
+    /// The children that go before each extension that leaves.
+    mutable NotificationRounds m_departures;
 };
 
 } // namespace QvSim

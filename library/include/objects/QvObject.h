@@ -3,6 +3,7 @@
 #include "Qv/QvString.h"
 #include "QvData/Reference.h"
 #include "extensions/QvExtension.h"
+#include "objects/NotificationRounds.h"
 #include "objects/QvContentReference.h"
 
 #include <cstddef>
@@ -199,9 +200,6 @@ private:
         Qv::QvWeakPtr<QvExtension> former;
     };
 
-    /// The calls of all listeners for one child that came or went.
-    struct Round;
-
     /// By ordinal. No vector: an object that is destroyed removes its children from the first to the last.
     using Children = std::deque<Child>;
 
@@ -210,9 +208,10 @@ private:
     std::uint64_t takePlace(QvExtension const* extension);
     void leavePlace(QvExtension* extension);
     void removeAllChildren() noexcept;
-    void nameNewChild(QvExtension* extension);
-    void notifyListeners(QvExtension const* child, std::function<void(Listener&)> notify);
-    void finish(Round& round);
+    bool isFree(QvExtension const* extension) const;
+    bool nameNewChild(QvExtension* extension);
+    template <class Notify>
+    void notifyListeners(QvExtension const* child, Notify const& notify);
     bool isRegistered(Listener const* listener) const;
     Qv::QvSmartPtr<QvObject> makeSibling(char const* errorFormat) const;
 
@@ -228,8 +227,7 @@ private:
     Qv::QvString<512> m_definitionFileName;
     QvContentReference m_definition;
     std::vector<Listener*> m_listeners;
-    /// Those that are running, each started by a listener of the one before.
-    std::vector<Round*> m_rounds;
+    NotificationRounds m_rounds;
     mutable QvPlatform::Mutex m_listenerLock;
 };
 

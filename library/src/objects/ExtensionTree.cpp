@@ -58,6 +58,16 @@ bool isAtOrBelow(QvExtension const* extension, QvExtension const* top)
     return extension != nullptr;
 }
 
+std::vector<Qv::QvSmartPtr<QvExtension>> holdChildren(QvObject const& object)
+{
+    std::vector<Qv::QvSmartPtr<QvExtension>> children;
+    children.reserve(object.getExtensionCount());
+    for (std::size_t i = 0; i < object.getExtensionCount(); ++i) {
+        children.emplace_back(object.getExtension(i));
+    }
+    return children;
+}
+
 std::string fullNameOf(QvExtension const* extension)
 {
     std::vector<std::string const*> names;

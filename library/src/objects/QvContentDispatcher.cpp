@@ -32,11 +32,7 @@ int groupOf(QvExtension const& extension)
 
 Children childrenInOrder(QvObject const& object)
 {
-    Children children;
-    children.reserve(object.getExtensionCount());
-    for (std::size_t i = 0; i < object.getExtensionCount(); ++i) {
-        children.emplace_back(object.getExtension(i));
-    }
+    Children children = holdChildren(object);
     std::stable_sort(children.begin(), children.end(),
         [](auto const& left, auto const& right) { return groupOf(*left) < groupOf(*right); });
     return children;
@@ -45,24 +41,6 @@ Children childrenInOrder(QvObject const& object)
 bool isContent(QvExtension const* extension)
 {
     return implementationAs<IContent>(extension) != nullptr;
-}
-
-/// Calls the entries of a list that the calls may change. Ends early when a call answers false.
-template <class Entry, class Call>
-void callEach(Qv::QvArray<Qv::QvSmartPtr<Entry>> const& entries, Call const& call)
-{
-    for (std::size_t i = 0; i < entries.size();) {
-        // Whoever unregisters himself in his own hook may have no other owner.
-        Qv::QvSmartPtr<Entry> const entry = entries[i];
-        if (!call(*entry)) {
-            return;
-        }
-        if (i >= entries.size() || entries[i] != entry) {
-            auto const* const place = std::find(entries.begin(), entries.end(), entry);
-            i = place != entries.end() ? static_cast<std::size_t>(place - entries.begin()) : i - 1;
-        }
-        ++i;
-    }
 }
 
 } // namespace
@@ -106,7 +84,7 @@ void QvContentDispatcher::removeExtension(QvExtension* extension)
     }
     Qv::QvSmartPtr<QvExtension> const removed(extension);
     m_topLevelExtensions.remove(extension);
-    _notifyRemove(extension, false, true, isContent(extension));
+    _notifyRemove(extension, false, false);
 }
 
 void QvContentDispatcher::removeAllExtensions()
@@ -146,111 +124,182 @@ void QvContentDispatcher::fillSimulationState(Qv::QvSmartPtr<QvSimulationState> 
 
 void QvContentDispatcher::tellListeners(void (Listener::*hook)(QvExtension*), QvExtension* extension) const
 {
-    // Who was told of a removal must not be told of the addition afterwards.
-    QvObject const* const owner = extension->getOwner();
-    bool const isAddition = hook == &Listener::onExtensionAdded;
-    callEach(m_listeners, [&](Listener& listener) {
-        (listener.*hook)(extension);
-        return !isAddition || extension->getOwner() == owner;
+    // Whoever unregisters himself in his own hook may have no other owner.
+    auto const listeners = m_listeners;
+    m_listenerRounds.run(extension, [&](std::size_t i) {
+        if (i >= listeners.size()) {
+            return false;
+        }
+        if (std::find(m_listeners.begin(), m_listeners.end(), listeners[i]) != m_listeners.end()) {
+            (*listeners[i].*hook)(extension);
+        }
+        return true;
     });
 }
 
-void QvContentDispatcher::_notifyAdd(
-    QvExtension* extension, bool offerAgain, bool modules, bool content, bool insideIgnored) const
+/// Everybody first hears the rest of what came before. False when that has taken the extension elsewhere.
+bool QvContentDispatcher::settle(QvExtension const* extension) const
 {
-    // A hook may take the extension out of its object: it has left this content by then, or has come back another way.
     QvObject const* const owner = extension->getOwner();
-    auto const hasLeft = [&] { return extension->getOwner() != owner; };
-    QvObject* const object = extension->toObject();
-    Children children;
-    if (!offerAgain) {
-        tellListeners(&Listener::onExtensionAdded, extension);
-        if (hasLeft()) {
-            return;
-        }
-        std::lock_guard const lock(m_lock);
-        m_allExtensions.add(extension);
-        if (content) {
-            m_contentExtensions.add(extension);
-        }
-        if (joinsAccumulation(extension, insideIgnored)) {
-            extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(true);
-        }
-    } else if (object) {
-        // The dispatcher listens to the object: what hooks add from here on comes by itself.
-        children = childrenInOrder(*object);
+    for (NotificationRounds* const rounds : {&m_departures, &m_listenerRounds, &m_moduleRounds}) {
+        rounds->finish(extension);
     }
+    return extension->getOwner() == owner;
+}
 
+/// Enters the extension in the lists. False when it is there already, or a listener has sent it away.
+bool QvContentDispatcher::enter(QvExtension* extension, bool content) const
+{
+    auto const [stay, isNew] = m_stays.try_emplace(extension);
+    if (!isNew) {
+        return false;
+    }
+    std::uint64_t const arrival = stay->second.arrival = ++m_lastNumber;
+    tellListeners(&Listener::onExtensionAdded, extension);
+    if (!isHereSince(arrival, extension)) {
+        return false;
+    }
+    std::lock_guard const lock(m_lock);
+    m_allExtensions.add(extension);
+    if (content) {
+        m_contentExtensions.add(extension);
+    }
+    if (joinsAccumulation(extension)) {
+        extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(true);
+    }
+    return true;
+}
+
+bool QvContentDispatcher::isHereSince(std::uint64_t arrival, QvExtension const* extension) const
+{
+    auto const stay = m_stays.find(extension);
+    return stay != m_stays.end() && stay->second.arrival == arrival;
+}
+
+void QvContentDispatcher::_notifyAdd(QvExtension* extension, bool offerAgain, bool modules, bool content) const
+{
+    if (!settle(extension) || (offerAgain ? !_contains(extension) : !enter(extension, content))) {
+        return;
+    }
+    // Hooks may take the extension out again, and ignore it or those above. What they do holds.
+    Stay& stay = m_stays.at(extension);
+    std::uint64_t const arrival = stay.arrival;
+    bool const insideIgnored = isCovered(extension->getOwner());
+    QvObject* const object = extension->toObject();
     if (getIgnoreCount(extension) > 0) {
+        stay.isIgnored = true;
+        if (object) {
+            // What enters it from here on has to be marked as well.
+            object->registerListener(const_cast<QvContentDispatcher*>(this));
+        }
         if (!insideIgnored) {
             QvContentRegistry::ignoreExtension(extension);
         }
-        insideIgnored = true;
         tellListeners(&Listener::onExtensionIgnored, extension);
-        modules = false;
-    } else if (modules) {
+    } else if (modules && !insideIgnored && !stay.offer) {
+        std::uint64_t const offer = stay.offer = ++m_lastNumber;
         _addExtensionToModules(extension, m_modules);
-        if (offerAgain && !hasLeft()) {
+        if (offerAgain && offerOf(extension) == offer) {
             tellListeners(&Listener::onExtensionUnignored, extension);
         }
     }
 
-    if (!object || hasLeft()) {
+    if (!object || !isHereSince(arrival, extension)) {
         return;
     }
     if (!offerAgain) {
         object->registerListener(const_cast<QvContentDispatcher*>(this));
-        children = childrenInOrder(*object);
     }
     m_objects[object] = content;
-    for (auto const& child : children) {
-        if (child->getOwner() == object) {
-            _notifyAdd(child.get(), offerAgain, modules, content, insideIgnored);
+    for (auto const& child : childrenInOrder(*object)) {
+        if (child->getOwner() == object && isHereSince(arrival, extension)) {
+            _notifyAdd(child.get(), offerAgain, modules, content);
         }
     }
 }
 
-void QvContentDispatcher::_notifyRemove(
-    QvExtension* extension, bool ignore, bool modules, bool content, bool insideIgnored) const
+void QvContentDispatcher::_notifyRemove(QvExtension* extension, bool ignore, bool insideIgnored) const
 {
-    if (getIgnoreCount(extension) > 0) {
-        modules = false;
+    auto const present = m_stays.find(extension);
+    std::uint64_t const arrival = present != m_stays.end() ? present->second.arrival : 0;
+    m_departures.finish(extension);
+    if (!isHereSince(arrival, extension)) {
+        return;
+    }
+    Stay former;
+    Children children;
+    auto const start = [&] {
+        auto const stay = m_stays.find(extension);
+        former = stay->second;
+        stay->second.offer = 0;
+        stay->second.isIgnored = false;
+        if (!ignore) {
+            m_stays.erase(stay);
+        }
+        if (QvObject* const object = extension->toObject()) {
+            m_objects.erase(object);
+            children = childrenInOrder(*object);
+            std::reverse(children.begin(), children.end());
+            if (!ignore) {
+                // Before the hooks: a child that they add now is no content any more.
+                object->unregisterListener(const_cast<QvContentDispatcher*>(this));
+            }
+        }
+    };
+    auto const endIgnore = [&] {
         if (!insideIgnored) {
             QvContentRegistry::unignoreExtension(extension);
         }
-        insideIgnored = true;
         tellListeners(&Listener::onExtensionUnignored, extension);
-    }
-
-    if (QvObject* const object = extension->toObject()) {
-        m_objects.erase(object);
-        Children const children = childrenInOrder(*object);
-        if (!ignore) {
-            // Before the hooks: a child that they add now is no content any more.
-            object->unregisterListener(const_cast<QvContentDispatcher*>(this));
-        }
-        for (auto child = children.rbegin(); child != children.rend(); ++child) {
-            _notifyRemove(child->get(), ignore, modules, content, insideIgnored);
-        }
-    }
-
-    if (ignore) {
-        tellListeners(&Listener::onExtensionIgnored, extension);
-    } else {
+    };
+    auto const leaveLists = [&] {
         {
             // An ignore may have made content of what was none: it leaves whatever it came as.
             std::lock_guard const lock(m_lock);
             m_contentExtensions.remove(extension);
             m_allExtensions.remove(extension);
         }
-        if (insideIgnored) {
+        if (insideIgnored || former.isIgnored) {
             extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(false);
         }
         tellListeners(&Listener::onExtensionRemoved, extension);
-    }
-    if (modules) {
-        _removeExtensionFromModules(extension, m_modules);
-    }
+    };
+
+    // A hook may bring the extension back at any step. It first leaves altogether then.
+    enum Step : std::size_t
+    {
+        kSettle,
+        kStart,
+        kEndIgnore,
+        kFirstChild
+    };
+    m_departures.run(extension, [&](std::size_t step) {
+        if (step == kSettle) {
+            m_listenerRounds.finish(extension);
+            m_moduleRounds.finish(extension);
+        } else if (step == kStart) {
+            start();
+        } else if (step == kEndIgnore) {
+            if (former.isIgnored) {
+                endIgnore();
+            }
+        } else if (std::size_t const child = step - kFirstChild; child < children.size()) {
+            _notifyRemove(children[child].get(), ignore, insideIgnored || former.isIgnored);
+        } else if (child == children.size()) {
+            if (ignore) {
+                tellListeners(&Listener::onExtensionIgnored, extension);
+            } else {
+                leaveLists();
+            }
+        } else if (child == children.size() + 1) {
+            if (former.offer) {
+                _removeExtensionFromModules(extension, m_modules);
+            }
+        } else {
+            return false;
+        }
+        return true;
+    });
 }
 
 void QvContentDispatcher::onExtensionAdded(QvObject* object, QvExtension* extension)
@@ -265,30 +314,34 @@ void QvContentDispatcher::onExtensionRemoved(QvObject* object, QvExtension* exte
 
 void QvContentDispatcher::_onHierarchyChanged(QvObject* object, QvExtension* child, bool added)
 {
-    bool const insideIgnored = isCovered(object);
+    bool const insideIgnored = isMarked(object);
     // Another content may ignore the object, too.
     bool const isIgnored = insideIgnored || QvContentRegistry::isIgnored(object);
-    bool content = false;
-    if (isIgnored) {
+    if (!added) {
+        // Its object's implementation may have sent it away before anybody heard of it.
+        if (insideIgnored && m_stays.contains(child)) {
+            QvContentRegistry::unignoreExtension(child);
+        }
+        _notifyRemove(child, false, insideIgnored);
+        return;
+    }
+
+    auto const entry = m_objects.find(object);
+    // Without an entry the object is ignored, or about to be: its children do not reach the modules.
+    bool const isOpen = entry != m_objects.end();
+    bool content = isOpen && entry->second;
+    if (isIgnored || !isOpen) {
+        content = false;
         for (QvExtension const* owner = object; owner && !content; owner = owner->getOwner()) {
             content = isContent(owner);
         }
-    } else {
-        auto const entry = m_objects.find(object);
-        content = entry != m_objects.end() && entry->second;
     }
-
-    // The registry marked what was below the ignored extension when the ignore began.
-    if (added) {
-        if (insideIgnored) {
-            QvContentRegistry::ignoreExtension(child);
-        }
-        _notifyAdd(child, false, !isIgnored, content, insideIgnored);
-    } else {
-        if (insideIgnored) {
-            QvContentRegistry::unignoreExtension(child);
-        }
-        _notifyRemove(child, false, !isIgnored, content, insideIgnored);
+    if (insideIgnored) {
+        QvContentRegistry::ignoreExtension(child);
+    }
+    // Whoever heard of the mark may have taken the object out.
+    if (m_stays.contains(object)) {
+        _notifyAdd(child, false, isOpen && (!isIgnored || insideIgnored), content);
     }
 }
 
@@ -296,30 +349,39 @@ void QvContentDispatcher::_onHierarchyChanged(QvObject* object, QvExtension* chi
 
 void QvContentDispatcher::_addExtensionToModules(QvExtension* extension, Modules const& modules) const
 {
+    m_moduleRounds.finish(extension);
     Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
     bool const wasManaged = fields.getManageCount() != 0;
-    QvObject const* const owner = extension->getOwner();
-    callEach(modules, [&](QvSimulatorModule& module) {
-        module.addExtension(extension);
-        // A module may have taken the extension away again, from all modules.
-        return extension->getOwner() == owner;
+    Modules const told = modules;
+    m_moduleRounds.run(extension, [&](std::size_t step) {
+        if (step < told.size()) {
+            told[step]->addExtension(extension);
+        } else if (step == told.size() && !wasManaged && fields.getManageCount() > 0) {
+            // The implementation hears that it is active once all modules know it.
+            fields._activate();
+        }
+        return step < told.size() + 1;
     });
-    // The implementation hears that it is active once all modules know it.
-    if (!wasManaged && fields.getManageCount() > 0) {
-        fields._activate();
-    }
 }
 
 void QvContentDispatcher::_removeExtensionFromModules(QvExtension* extension, Modules const& modules) const
 {
+    m_moduleRounds.finish(extension);
     Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
-    std::int32_t const count = fields.getManageCount();
-    if (count > 0 && count == std::count_if(modules.begin(), modules.end(),
-                                  [&](auto const& module) { return module->hasManagedExtension(extension); })) {
-        fields._deactivate();
-    }
-    callEach(modules, [&](QvSimulatorModule& module) {
-        module.removeExtension(extension);
+    Modules const told = modules;
+    m_moduleRounds.run(extension, [&](std::size_t step) {
+        if (step > told.size()) {
+            return false;
+        }
+        if (step > 0) {
+            told[step - 1]->removeExtension(extension);
+            return true;
+        }
+        std::int32_t const count = fields.getManageCount();
+        if (count > 0 && count == std::count_if(told.begin(), told.end(),
+                                      [&](auto const& module) { return module->hasManagedExtension(extension); })) {
+            fields._deactivate();
+        }
         return true;
     });
 }
@@ -331,44 +393,54 @@ void QvContentDispatcher::registerModule(QvSmartInterface<ISimulatorModule> cons
         return;
     }
     m_modules.push_back(proxy);
-    m_topLevelExtensions.forEach(
-        [&](auto const& extension) { _notifyAddExtensionRecursive(extension.get(), {proxy}); });
+    for (auto const& [extension, offer] : collectOffers(false)) {
+        // The module may move content about. What is offered from now on reaches it as it reaches the others.
+        if (offerOf(extension.get()) == offer) {
+            _addExtensionToModules(extension.get(), {proxy});
+        }
+    }
 }
 
 void QvContentDispatcher::unRegisterModule(QvSmartInterface<ISimulatorModule> const& module)
 {
     Qv::QvSmartPtr<QvSimulatorModule> const proxy(module ? module->getModuleProxy() : nullptr);
-    if (!proxy || std::find(m_modules.begin(), m_modules.end(), proxy) == m_modules.end()) {
+    // Nothing new reaches it, whatever it does while it lets the content go.
+    if (!proxy || !m_modules.eraseOnce(proxy)) {
         return;
     }
-    m_topLevelExtensions.forEach(
-        [&](auto const& extension) { _notifyRemoveExtensionRecursive(extension.get(), {proxy}); });
-    m_modules.eraseOnce(proxy);
-}
-
-void QvContentDispatcher::_notifyAddExtensionRecursive(QvExtension* extension, Modules const& modules)
-{
-    if (getIgnoreCount(extension) > 0) {
-        return;
-    }
-    _addExtensionToModules(extension, modules);
-    // A module may add children and remove them.
-    Qv::QvSmartPtr<QvObject> const object(extension->toObject());
-    for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
-        _notifyAddExtensionRecursive(object->getExtension(i), modules);
+    for (auto const& [extension, offer] : collectOffers(true)) {
+        _removeExtensionFromModules(extension.get(), {proxy});
     }
 }
 
-void QvContentDispatcher::_notifyRemoveExtensionRecursive(QvExtension* extension, Modules const& modules)
+std::uint64_t QvContentDispatcher::offerOf(QvExtension const* extension) const
 {
-    if (getIgnoreCount(extension) > 0) {
-        return;
-    }
-    Qv::QvSmartPtr<QvObject> const object(extension->toObject());
-    for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
-        _notifyRemoveExtensionRecursive(object->getExtension(i), modules);
-    }
-    _removeExtensionFromModules(extension, modules);
+    auto const stay = m_stays.find(extension);
+    return stay != m_stays.end() ? stay->second.offer : 0;
+}
+
+/// What the modules have, in the stored order: the children behind their object, or before it.
+QvContentDispatcher::Offers QvContentDispatcher::collectOffers(bool childrenFirst) const
+{
+    Offers offers;
+    std::function<void(QvExtension*)> const collect = [&](QvExtension* extension) {
+        std::uint64_t const offer = offerOf(extension);
+        if (!offer) {
+            return;
+        }
+        if (!childrenFirst) {
+            offers.emplace_back(extension, offer);
+        }
+        QvObject const* const object = extension->toObject();
+        for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
+            collect(object->getExtension(i));
+        }
+        if (childrenFirst) {
+            offers.emplace_back(extension, offer);
+        }
+    };
+    m_topLevelExtensions.forEach([&](auto const& extension) { collect(extension.get()); });
+    return offers;
 }
 
 // Ignores
@@ -381,19 +453,35 @@ unsigned QvContentDispatcher::getIgnoreCount(QvExtension const* extension) const
 
 bool QvContentDispatcher::isCovered(QvExtension const* extension) const
 {
+    if (m_ignores.empty()) {
+        return false;
+    }
     while (extension && getIgnoreCount(extension) == 0) {
         extension = extension->getOwner();
     }
     return extension != nullptr;
 }
 
+/// True when the registry has marked the extension, as it marks all that is below an ignored one.
+bool QvContentDispatcher::isMarked(QvExtension const* extension) const
+{
+    for (; extension && !m_ignores.empty(); extension = extension->getOwner()) {
+        auto const stay = m_stays.find(extension);
+        if (stay != m_stays.end() && stay->second.isIgnored) {
+            return true;
+        }
+    }
+    return false;
+}
+
 /// An extension that is listed takes part in the ignore that covers it.
-bool QvContentDispatcher::joinsAccumulation(QvExtension const* extension, bool insideIgnored) const
+bool QvContentDispatcher::joinsAccumulation(QvExtension const* extension) const
 {
     if (getIgnoreCount(extension) > 0) {
         return m_ignores.at(extension).accumulate;
     }
-    return insideIgnored && extension->getOwner()->getFieldsContainer()->_isExtensionAccumulatingNotifications();
+    return isCovered(extension->getOwner()) &&
+           extension->getOwner()->getFieldsContainer()->_isExtensionAccumulatingNotifications();
 }
 
 unsigned QvContentDispatcher::ignoreExtension(QvExtension* extension, bool accumulate) const
@@ -401,20 +489,26 @@ unsigned QvContentDispatcher::ignoreExtension(QvExtension* extension, bool accum
     if (!extension) {
         return 0;
     }
-    unsigned const count = getIgnoreCount(extension) + 1;
+    bool const isShown = _contains(extension) && !isCovered(extension);
+    Ignore& ignore = m_ignores[extension];
+    if (!ignore.extension.valid()) {
+        ignore = {0, accumulate, extension};
+    }
+    unsigned const count = ++ignore.count;
     if (count == 1 && _contains(extension)) {
         visitExtensions(extension, [&](QvExtension* ignored) {
             ignored->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(accumulate);
         });
-        if (!isCovered(extension)) {
-            _notifyRemove(extension, true, true, true);
+    }
+    if (isShown) {
+        _notifyRemove(extension, true, false);
+        // A hook may have ended the ignore, or taken the extension out. If that is back, it came as an ignored one.
+        auto const stay = m_stays.find(extension);
+        if (stay != m_stays.end() && !stay->second.isIgnored && getIgnoreCount(extension) > 0) {
+            stay->second.isIgnored = true;
             QvContentRegistry::ignoreExtension(extension);
         }
     }
-    Ignore& ignore = m_ignores[extension];
-    ignore.count = count;
-    ignore.accumulate = count == 1 ? accumulate : ignore.accumulate;
-    ignore.extension = extension;
     return count;
 }
 
@@ -429,7 +523,10 @@ unsigned QvContentDispatcher::unignoreExtension(QvExtension* extension) const
     }
     m_ignores.erase(extension);
     if (_contains(extension) && !isCovered(extension)) {
-        QvContentRegistry::unignoreExtension(extension);
+        auto const stay = m_stays.find(extension);
+        if (stay != m_stays.end() && std::exchange(stay->second.isIgnored, false)) {
+            QvContentRegistry::unignoreExtension(extension);
+        }
         _notifyAdd(extension, true, true, true);
         visitChildren(
             extension,

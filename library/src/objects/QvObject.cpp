@@ -20,6 +20,19 @@
 namespace QvSim {
 namespace {
 
+/// Takes the children before the extension itself.
+void leaveApplication(QvExtension& extension)
+{
+    auto const leave = [](QvExtension* leaving) {
+        leaving->getFieldsContainer()->_setApplicationContext(ApplicationContext());
+    };
+    QvObject const* const object = extension.toObject();
+    for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
+        visitExtensions(object->getExtension(i), leave);
+    }
+    leave(&extension);
+}
+
 /// Stands in for a missing plug-in.
 class UnknownObject : public IObject
 {
@@ -142,10 +155,15 @@ bool QvObject::_isBusy() const
            (context.isProcessingUpdate() || context.getSimulationThreadID() != Qv::QvThreadGetID());
 }
 
+/// Nothing has two owners, and nothing can lie inside itself.
+bool QvObject::isFree(QvExtension const* extension) const
+{
+    return !extension->getOwner() && !isAtOrBelow(this, extension);
+}
+
 bool QvObject::_isCompatible(QvExtension* extension)
 {
-    // Nothing can lie inside itself.
-    if (isAtOrBelow(this, extension)) {
+    if (!isFree(extension)) {
         return false;
     }
     if (!hasImplementation() || !extension->hasImplementation()) {
@@ -157,7 +175,8 @@ bool QvObject::_isCompatible(QvExtension* extension)
     bool isCompatible = false;
     callPlugin(
         kFault, [&] { isCompatible = getIObject()->isCompatible(extension); }, *this, *extension);
-    return isCompatible;
+    // The implementation may have found another place for it.
+    return isCompatible && isFree(extension);
 }
 
 bool QvObject::add(QvExtension* extension)
@@ -230,22 +249,52 @@ void QvObject::_releaseName(std::string const& name)
     m_childrenByName.erase(name);
 }
 
-void QvObject::nameNewChild(QvExtension* extension)
+/// Answers false when the extension cannot come in after all: observers of its name may find it another place, or
+/// refuse every name that is free here.
+bool QvObject::nameNewChild(QvExtension* extension)
 {
-    std::string const name = _takeName(extension, extension->getName());
-    extension->setName(name.c_str());
-    // An observer of the name may have chosen another one at once.
-    if (extension->getName() != name) {
+    constexpr int kAttempts = 10;
+    for (int i = 0; i < kAttempts && isFree(extension); ++i) {
+        std::string const name = _takeName(extension, extension->getName());
+        try {
+            extension->setName(name.c_str());
+        } catch (...) {
+            _releaseName(name);
+            throw;
+        }
+        // An observer may have chosen another one at once.
+        if (extension->getName() == name && isFree(extension)) {
+            return true;
+        }
         _releaseName(name);
-        extension->setName(_takeName(extension, extension->getName()).c_str());
     }
+    return false;
+}
+
+template <class Notify>
+void QvObject::notifyListeners(QvExtension const* child, Notify const& notify)
+{
+    std::lock_guard const lock(m_listenerLock);
+    // Listeners may register and unregister others, or themselves, meanwhile: those that have gone are skipped.
+    auto const listeners = m_listeners;
+    m_rounds.run(child, [&](std::size_t i) {
+        if (i < listeners.size() && isRegistered(listeners[i])) {
+            notify(*listeners[i]);
+        }
+        return i < listeners.size();
+    });
 }
 
 void QvObject::_addExtensionToList(QvExtension* extension)
 {
     // The implementation or a listener may take the extension out again, which nobody else need own.
     Qv::QvSmartPtr<QvExtension> const held(extension);
-    nameNewChild(extension);
+    if (!nameNewChild(extension)) {
+        if (!extension->getOwner()) {
+            leaveApplication(*extension);
+        }
+        return;
+    }
     {
         std::lock_guard const lock(m_childrenLock);
         std::uint64_t const ordinal = takePlace(extension);
@@ -336,15 +385,8 @@ void QvObject::_removeExtension(QvExtension* extension)
     }
     notifyListeners(extension, [&](Listener& listener) { listener.onExtensionRemoved(this, extension); });
     // A listener may have given it a new owner, here or elsewhere.
-    if (!extension->getOwner() && getFieldsContainer()->getApplicationContext().isInApplication()) {
-        auto const detach = [](QvExtension* removed) {
-            removed->getFieldsContainer()->_setApplicationContext(ApplicationContext());
-        };
-        QvObject const* const object = extension->toObject();
-        for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
-            visitExtensions(object->getExtension(i), detach);
-        }
-        detach(extension);
+    if (!extension->getOwner() && extension->getApplicationContext().isInApplication()) {
+        leaveApplication(*extension);
     }
 }
 
@@ -353,53 +395,6 @@ void QvObject::_removeExtension(QvExtension* extension)
 bool QvObject::isRegistered(Listener const* listener) const
 {
     return std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end();
-}
-
-struct QvObject::Round
-{
-    QvExtension const* child;
-    std::function<void(Listener&)> notify;
-    std::vector<Listener*> listeners;
-    std::size_t next = 0;
-};
-
-void QvObject::notifyListeners(QvExtension const* child, std::function<void(Listener&)> notify)
-{
-    std::lock_guard const lock(m_listenerLock);
-    // A listener may send the child away, or bring it back: the others first hear of what came before.
-    for (std::size_t i = 0; i < m_rounds.size(); ++i) {
-        if (m_rounds[i]->child == child) {
-            finish(*m_rounds[i]);
-        }
-    }
-
-    struct RunningRound
-    {
-        explicit RunningRound(std::vector<Round*>& running, Round& round)
-            : rounds(running)
-        {
-            rounds.push_back(&round);
-        }
-
-        ~RunningRound() { rounds.pop_back(); }
-
-        std::vector<Round*>& rounds;
-    };
-
-    Round round{child, std::move(notify), m_listeners};
-    RunningRound const running(m_rounds, round);
-    finish(round);
-}
-
-/// Listeners may register and unregister others, or themselves, meanwhile: those that have gone are skipped.
-void QvObject::finish(Round& round)
-{
-    while (round.next < round.listeners.size()) {
-        Listener* const listener = round.listeners[round.next++];
-        if (isRegistered(listener)) {
-            round.notify(*listener);
-        }
-    }
 }
 
 void QvObject::registerListener(Listener* listener)

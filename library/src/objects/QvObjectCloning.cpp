@@ -5,6 +5,7 @@
 #include "extensions/IApplicationInternal.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtensionFactory.h"
+#include "objects/ExtensionTree.h"
 #include "objects/IObject.h"
 #include "objects/QvContentPath.h"
 #include "objects/QvContentRegistry.h"
@@ -58,6 +59,8 @@ Qv::QvSmartPtr<QvExtension> QvObject::_clone(QvContentID const& id, QvObject* ow
     if (implementationAs<IApplicationInternal>(this) || (filter && !filter(this))) {
         return {};
     }
+    // Hooks of the copies may change this object, and even bring the copies into it.
+    auto const children = holdChildren(*this);
     auto const copy = makeSibling("Trying to clone a QvObject to a QvExtension created by factory key: %s.\n");
     if (!copy) {
         return {};
@@ -76,13 +79,15 @@ Qv::QvSmartPtr<QvExtension> QvObject::_clone(QvContentID const& id, QvObject* ow
     clones[this] = copy;
 
     QvObject* const root = _findInstanceRoot(copy.get());
-    for (std::size_t i = 0; i < getExtensionCount(); ++i) {
-        QvExtension const& child = *getExtension(i);
+    for (auto const& child : children) {
+        if (_isCopyAbove(child.get(), this, clones)) {
+            continue;
+        }
         QvContentID const childID =
-            root      ? QvContentID::createFromParentInstance(root->getContentID(), child.getContentID())
-            : pathIDs ? idFromPath(child)
+            root      ? QvContentID::createFromParentInstance(root->getContentID(), child->getContentID())
+            : pathIDs ? idFromPath(*child)
                       : QvContentID::createUnique();
-        child._clone(childID, copy.get(), true, clones, filter, copyData, pathIDs);
+        child->_clone(childID, copy.get(), true, clones, filter, copyData, pathIDs);
     }
     if (copyData) {
         copy->_synchronizeImplementation(getIExtension());

@@ -1,4 +1,4 @@
-// The content ids of an object's children, which follow that of the object.
+// Which copies belong to which originals, and the ids of the children, which follow that of their object.
 
 #include "InstanceRoot.h"
 #include "objects/ExtensionTree.h"
@@ -15,6 +15,17 @@ QvObject* _findInstanceRoot(QvExtension* extension)
         }
     }
     return nullptr;
+}
+
+bool _isCopyAbove(QvExtension const* extension, QvExtension const* original, QvExtension::CloneMap const& clones)
+{
+    for (; original; original = original->getOwner()) {
+        auto const copy = clones.find(original);
+        if (copy != clones.end() && copy->second.get() == extension) {
+            return true;
+        }
+    }
+    return false;
 }
 
 void QvObject::_setContentID(QvContentID const& id)

@@ -95,6 +95,8 @@ public:
             }
             if (successor) {
                 QvContentRegistry::updateExtensionId(successor.get(), child->getContentID());
+                // It gave its entry away, and may live on elsewhere.
+                QvContentRegistry::registerExtension(child.get());
             }
             owner->remove(child.get());
         }
@@ -516,8 +518,11 @@ void QvObject::_syncChildren(QvObject const* definition, Pool& pool, CloneMap& c
         return;
     }
     Pool::Counterparts counterparts;
-    for (std::size_t i = 0; i < definition->getExtensionCount(); ++i) {
-        QvExtension const* const original = definition->getExtension(i);
+    for (auto const& held : holdChildren(*definition)) {
+        QvExtension const* const original = held.get();
+        if (_isCopyAbove(original, definition, clones)) {
+            continue;
+        }
         QvContentID const id = QvContentID::createFromParentInstance(root->getContentID(), original->getContentID());
         Qv::QvSmartPtr<QvExtension> child(pool.find(id));
         if (!child) {
@@ -565,10 +570,9 @@ void QvObject::_syncDataRecursively(QvExtension const* source, QvExtension* targ
         to->m_definition = from->m_definition;
     }
     std::vector<std::pair<Qv::QvSmartPtr<QvExtension>, std::string>> misnamed;
-    for (std::size_t i = 0; i < from->getExtensionCount(); ++i) {
-        QvExtension const* const child = from->getExtension(i);
-        if (auto const counterpart = cloneOf(clones, child)) {
-            _syncDataRecursively(child, counterpart.get(), false, clones, instanceFields, connectedFields);
+    for (auto const& child : holdChildren(*from)) {
+        if (auto const counterpart = cloneOf(clones, child.get())) {
+            _syncDataRecursively(child.get(), counterpart.get(), false, clones, instanceFields, connectedFields);
             if (counterpart->getName() != child->getName()) {
                 misnamed.emplace_back(counterpart, child->getName());
             }
@@ -584,10 +588,12 @@ void QvObject::_synchronizeImplementations(QvExtension* target, QvExtension cons
 {
     target->_synchronizeImplementation(source->getIExtension());
     QvObject const* const from = source->toObject();
-    for (std::size_t i = 0; from && target->toObject() && i < from->getExtensionCount(); ++i) {
-        QvExtension const* const child = from->getExtension(i);
-        if (auto const counterpart = cloneOf(clones, child)) {
-            _synchronizeImplementations(counterpart.get(), child, clones);
+    if (!from || !target->toObject()) {
+        return;
+    }
+    for (auto const& child : holdChildren(*from)) {
+        if (auto const counterpart = cloneOf(clones, child.get())) {
+            _synchronizeImplementations(counterpart.get(), child.get(), clones);
         }
     }
 }
@@ -712,7 +718,8 @@ void QvObject::replaceDefinition(QvObject* definition)
     m_definition = newID;
     m_definitionFileName = definition->m_definitionFileName;
     sync();
-    if (!wasLoaded && !previousID.isNull()) {
+    // An ignored one cannot be reached, but has its id.
+    if (!wasLoaded && !previousID.isNull() && !QvContentRegistry::isRegistered(previousID)) {
         standInFor(previousID, *definition);
     }
     if (!instanceData) {

@@ -11,6 +11,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <string>
 
@@ -266,7 +267,7 @@ TEST_F(QvContentDispatcherTest, HooksMayChangeTheChildren)
         }
     };
     m_dispatcher->addExtension(m_parent.get());
-    EXPECT_EQ(take(), "+P+P+B-D-D+L+L-B-B+A+A+R+R");
+    EXPECT_EQ(take(), "+P+P+B+L+L+B-B-B+A+A+R+R");
     std::string listed;
     for (QvExtension const* const extension : m_dispatcher->getAllExtensions()) {
         listed += extension->getName();
@@ -285,6 +286,64 @@ TEST_F(QvContentDispatcherTest, HooksMayChangeTheChildren)
     EXPECT_TRUE(m_dispatcher->getAllExtensions().empty());
 }
 
+/// Every module hears of every step, in the same order, and what returned is there once.
+TEST_F(QvContentDispatcherTest, ContentMayReturnFromInsideItsHooks)
+{
+    auto const node = makeModule();
+    auto& module = dynamic_cast<TestModule&>(*node);
+    m_dispatcher->registerModule(node);
+    m_dispatcher->registerModule(makeModule());
+    auto const moveOnce = [&](std::function<void(QvExtension*)>& hook) {
+        hook = [&](QvExtension* extension) {
+            if (extension == m_b) {
+                hook = nullptr;
+                Qv::QvSmartPtr<QvExtension> const held(m_b);
+                m_parent->remove(m_b);
+                m_parent->add(m_b);
+            }
+        };
+    };
+    auto const placesOfB = [&] {
+        auto const& listed = m_dispatcher->getAllExtensions();
+        return std::count(listed.begin(), listed.end(), m_b);
+    };
+    auto const manageCount = [&] { return m_b->getFieldsContainer()->getManageCount(); };
+
+    moveOnce(module.onAdded);
+    m_dispatcher->addExtension(m_parent.get());
+    EXPECT_EQ(take(), "+P+P+B+B-B-B+B+B+D+D+A+A+R+R");
+    EXPECT_EQ(placesOfB(), 1);
+    EXPECT_EQ(manageCount(), 2);
+
+    moveOnce(module.onRemoved);
+    Qv::QvSmartPtr<QvExtension> const held(m_b);
+    m_parent->remove(m_b);
+    EXPECT_EQ(take(), "-B-B+B+B");
+    EXPECT_EQ(placesOfB(), 1);
+    EXPECT_EQ(manageCount(), 2);
+
+    // An ignored one that returns is still ignored.
+    moveOnce(module.onRemoved);
+    m_dispatcher->ignoreExtension(m_b, false);
+    EXPECT_EQ(placesOfB(), 1);
+    EXPECT_EQ(manageCount(), 0);
+    EXPECT_TRUE(QvSim::QvContentRegistry::isIgnored(m_b));
+    m_dispatcher->unignoreExtension(m_b);
+    EXPECT_FALSE(QvSim::QvContentRegistry::isIgnored(m_b));
+    EXPECT_EQ(manageCount(), 2);
+
+    // A late module that moves content misses nothing and gets nothing twice.
+    auto const late = makeModule();
+    moveOnce(dynamic_cast<TestModule&>(*late).onAdded);
+    take();
+    m_dispatcher->registerModule(late);
+    for (std::size_t i = 0; i < m_parent->getExtensionCount(); ++i) {
+        EXPECT_EQ(m_parent->getExtension(i)->getFieldsContainer()->getManageCount(), 3);
+    }
+    m_dispatcher->removeExtension(m_parent.get());
+    EXPECT_EQ(manageCount(), 0);
+}
+
 TEST_F(QvContentDispatcherTest, ModulesAndListenersMayLeaveFromTheirHooks)
 {
     auto node = makeModule();
@@ -296,7 +355,7 @@ TEST_F(QvContentDispatcherTest, ModulesAndListenersMayLeaveFromTheirHooks)
         node = {};
     };
     m_dispatcher->addExtension(m_parent.get());
-    EXPECT_EQ(take(), "+P-A-B-R-D-P+P+B+D+A+R");
+    EXPECT_EQ(take(), "+P+P-P+B+D+A+R");
     EXPECT_EQ(m_dispatcher->getRegisteredModules().size(), 1u);
 }
 

@@ -2,6 +2,7 @@
 
 #include "RecordedLog.h"
 #include "TestContent.h"
+#include "extensions/RegisterType.h"
 #include "objects/QvContentRegistry.h"
 
 #include <gmock/gmock.h>
@@ -37,6 +38,37 @@ protected:
     Qv::QvSmartPtr<QvExtension> m_first = makePump("first");
     Qv::QvSmartPtr<QvExtension> m_second = makePump("second");
 };
+
+/// Its owner goes home as soon as it comes in.
+class Guide : public Box
+{
+public:
+    static inline QvFactoryKey const kKey{QvUuid("0a4c62a1-0d4b-4e54-8f3c-5b3a1e1f7a05"), "Test", "Guide", ""};
+    static inline QvObject* home = nullptr;
+
+    using Box::Box;
+
+    void onAddToOwner(QvObject* owner) override
+    {
+        if (home && !owner->getOwner()) {
+            home->add(owner);
+        }
+    }
+};
+
+TEST_F(QvObjectCloning, ACopyMayEnterItsOriginal)
+{
+    registerType<QvObject, Guide>(Guide::kKey);
+    auto const outer = makeBox("outer"), home = makeBox("home");
+    outer->add(QvExtensionFactory::create(Guide::kKey).get());
+    outer->add(home);
+    Guide::home = home.get();
+    auto const copy = outer->clone();
+    Guide::home = nullptr;
+    EXPECT_EQ(copy->getOwner(), home.get());
+    EXPECT_EQ(copy->toObject()->getExtensionCount(), 2u);
+    EXPECT_EQ(find(*copy->toObject(), "home")->toObject()->getExtensionCount(), 0u);
+}
 
 TEST_F(QvObjectCloning, CopiesTheWholeTree)
 {

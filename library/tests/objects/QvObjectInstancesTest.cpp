@@ -118,6 +118,17 @@ TEST_F(QvObjectInstances, FollowAChildIntoANewObjectAlthoughAnotherTakesItsName)
     EXPECT_EQ(reference.getExtension(), first);
 }
 
+/// References to it pass to the child that has its name in the definition, but it may live on elsewhere.
+TEST_F(QvObjectInstances, LeaveWhatTheyLoseInTheRegistry)
+{
+    find("second")->setName("renamed");
+    auto const guest = makePump("second");
+    m_instance->add(guest);
+    m_instance->sync();
+    EXPECT_FALSE(guest->getOwner());
+    EXPECT_EQ(QvContentRegistry::getExtension(guest->getContentID()), guest.get());
+}
+
 TEST_F(QvObjectInstances, FollowTheFieldsOfTheirDefinition)
 {
     auto* const renamed = m_first->addInput("old", QvData::Types::kDoubleType, QvExtension::kLastIndex);

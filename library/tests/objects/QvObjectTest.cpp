@@ -263,6 +263,29 @@ TEST(QvObject, AsksItsImplementationWhetherAChildFits)
         log.messages()[0].text, "QvObject: fatal error in 'object' isCompatible while adding 'inner'. [too full]\n");
 }
 
+TEST(QvObject, TakesNoChildThatFindsAnotherPlaceMeanwhile)
+{
+    std::vector<std::string> events;
+    auto const object = make<QvObject>("object"), other = make<QvObject>("other");
+    auto* const container = new Container(object.get());
+    container->accepts = [&](QvExtension* asked) { return other->add(asked); };
+    auto const child = make("Door");
+    new Child(child.get(), events);
+    EXPECT_FALSE(object->add(child));
+    EXPECT_EQ(child->getOwner(), other.get());
+
+    // One that has its own way with names, and leaves as soon as it gets another one.
+    object->add(make("Gate"));
+    auto const second = make("Gate");
+    second->addPropertyObserver([&](QvData::FieldBase const&) { other->add(second); });
+    object->add(second);
+    EXPECT_EQ(second->getOwner(), other.get());
+    EXPECT_THAT(childrenOf(*object), ElementsAre("Gate"));
+    EXPECT_THAT(childrenOf(*other), ElementsAre("Door", "Gate_1"));
+    object->add(make("Gate_1"));
+    EXPECT_THAT(childrenOf(*object), ElementsAre("Gate", "Gate_1"));
+}
+
 TEST(QvObject, TellsTheChildThenItsImplementationThenTheListeners)
 {
     auto const object = make<QvObject>("box");
@@ -473,6 +496,15 @@ TEST(QvObject, SharesItsApplicationWithItsSubtree)
     root->remove(inner);
     EXPECT_FALSE(leaf->getApplicationContext().isInApplication());
     EXPECT_FALSE(inner->getApplicationContext().isInApplication());
+
+    // Whoever hears that the leaf goes may send its former object after it.
+    root->add(inner);
+    Listener listener(false);
+    listener.onEvent = [&](QvExtension*) { root->remove(inner); };
+    inner->registerListener(&listener);
+    inner->remove(leaf);
+    EXPECT_FALSE(leaf->getApplicationContext().isInApplication());
+    inner->unregisterListener(&listener);
 }
 
 /// Changes that come while the modules are updated wait for the simulation thread.
