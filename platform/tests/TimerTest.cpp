@@ -60,5 +60,5 @@ TEST(Timer, StampsAndProcessTimersReadTheSameClock)
     earlier += 60.0;
     EXPECT_EQ(earlier, later);
     EXPECT_DOUBLE_EQ(timer.getTime(), 60.0);
-    EXPECT_DOUBLE_EQ(Qv::QvTimer::now() - start, 60.0);
+    EXPECT_NEAR(Qv::QvTimer::now() - start, 60.0, 1e-6); // both are rounded, the more the longer the process runs
 }

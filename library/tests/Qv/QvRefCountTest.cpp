@@ -227,11 +227,12 @@ TEST(QvWeakPtr, LetsACallbackChangeTheObservers)
     EXPECT_TRUE(repointed.m_onDeleted);
 }
 
-/// Threads that observe one object lock, copy, move and drop their pointers while its owners let go of it.
+/// Threads that observe the same objects lock, copy, move and drop their pointers while the owners let go of them.
 TEST(QvWeakPtr, AnswersALiveObjectOrNullWhileOtherThreadsReleaseIt)
 {
     constexpr int kThreads = 6;
-    constexpr int kRounds = 3000;
+    constexpr int kRounds = 60; // Few: on a busy machine the threads wait long for each other.
+    constexpr int kObjects = 50;
 
     struct Shared : Qv::QvRefCount
     {
@@ -251,19 +252,30 @@ TEST(QvWeakPtr, AnswersALiveObjectOrNullWhileOtherThreadsReleaseIt)
         int value = 42;
     };
 
+    struct Pointers
+    {
+        QvSmartPtr<Shared> owner;
+        QvWeakPtr<Shared> observer;
+    };
+
     std::atomic<int> living{0};
-    std::atomic<int> wrongValues{0};
+    std::atomic<int> deadOnes{0};
     std::atomic<int> callbacks{0};
-    std::vector<QvSmartPtr<Shared>> owners(kThreads);
-    std::vector<QvWeakPtr<Shared>> observers(kThreads);
+    std::vector<std::vector<Pointers>> threadPointers(kThreads);
 
     auto const prepareRound = [&]() noexcept {
-        QvSmartPtr<Shared> const object(new Shared(living));
-        for (int index = 0; index < kThreads; ++index) {
-            // Two threads own the object; the others only observe it.
-            owners[index] = index < 2 ? object.get() : nullptr;
-            observers[index] = object;
-            observers[index].m_onDeleted = [&](Shared*) { ++callbacks; };
+        for (auto& pointers : threadPointers) {
+            pointers.resize(kObjects);
+        }
+        for (int number = 0; number < kObjects; ++number) {
+            QvSmartPtr<Shared> const object(new Shared(living));
+            for (int index = 0; index < kThreads; ++index) {
+                Pointers& pointers = threadPointers[index][number];
+                // Two threads own the object; the others only observe it.
+                pointers.owner = index < 2 ? object.get() : nullptr;
+                pointers.observer = object;
+                pointers.observer.m_onDeleted = [&](Shared*) { ++callbacks; };
+            }
         }
     };
     prepareRound();
@@ -272,19 +284,22 @@ TEST(QvWeakPtr, AnswersALiveObjectOrNullWhileOtherThreadsReleaseIt)
 
     auto const look = [&](QvWeakPtr<Shared> const& observer) {
         if (QvSmartPtr<Shared> const object = observer.lock()) {
-            wrongValues += object->value != 42;
+            deadOnes += object->value != 42 || !observer.valid();
         }
     };
     std::vector<std::thread> threads;
-    for (int index = 0; index < kThreads; ++index) {
-        threads.emplace_back([&, index] {
+    for (auto& ownPointers : threadPointers) {
+        threads.emplace_back([&] {
             for (int round = 0; round < kRounds; ++round) {
                 start.arrive_and_wait();
-                for (int attempt = 0; attempt < 4; ++attempt) {
-                    look(observers[index]);
-                    look(QvWeakPtr<Shared>(observers[index]));
-                    if (attempt == 1) {
-                        owners[index] = nullptr;
+                for (Pointers& pointers : ownPointers) {
+                    // Most look on until the last release, so that it happens before their eyes.
+                    for (int looks = 1; looks <= 20 && pointers.observer.valid(); ++looks) {
+                        look(pointers.observer);
+                        look(QvWeakPtr<Shared>(pointers.observer));
+                        if (looks == 3) {
+                            pointers.owner = nullptr;
+                        }
                     }
                 }
                 end.arrive_and_wait();
@@ -294,9 +309,9 @@ TEST(QvWeakPtr, AnswersALiveObjectOrNullWhileOtherThreadsReleaseIt)
     for (std::thread& thread : threads) {
         thread.join();
     }
-    EXPECT_EQ(wrongValues, 0);
-    EXPECT_EQ(living, 1) << "only the object of the round that was not run";
-    EXPECT_EQ(callbacks, kThreads * kRounds);
+    EXPECT_EQ(deadOnes, 0);
+    EXPECT_EQ(living, kObjects) << "only the objects of the round that was not run";
+    EXPECT_EQ(callbacks, kThreads * kRounds * kObjects);
 }
 
 } // namespace

@@ -12,8 +12,10 @@
 #include "extensions/IAnimation.h"
 #include "extensions/IApplicationExtension.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <string>
 #include <vector>
@@ -24,6 +26,11 @@ using QvSim::EventData;
 namespace {
 
 using Note = std::function<void(std::string const&)>;
+
+QvSim::EventId testEvent()
+{
+    return QvSim::EventManager::createEventId("FrameOrderTest");
+}
 
 class NotingNetwork : public InMemoryNetworkConfiguration
 {
@@ -47,7 +54,13 @@ private:
         {
         }
 
-        void sendEventsImplementation(std::vector<QvSim::QvSimEvent> const&) override { m_note("events sent"); }
+        /// The system sends events of its own in the first frames, fewer when other tests ran before.
+        void sendEventsImplementation(std::vector<QvSim::QvSimEvent> const& events) override
+        {
+            if (std::ranges::any_of(events, [](auto const& event) { return event.ID() == testEvent().getValue(); })) {
+                m_note("events sent");
+            }
+        }
 
         Note m_note;
     };
@@ -161,7 +174,7 @@ TEST(FrameOrderTest, AFrameDoesEverythingInItsTurn)
     };
     auto const context = application->getApplicationContext();
     auto const later = [&](std::string const& name) { context.executeLater([&note, name] { note(name); }); };
-    QvSim::EventId const event = QvSim::EventManager::createEventId("FrameOrderTest");
+    QvSim::EventId const event = testEvent();
     auto const send = [&](std::string const& name) {
         context.getEventManager()->sendEvent(event, EventData() << name);
     };
@@ -246,7 +259,7 @@ TEST(FrameOrderTest, AFrameDoesEverythingInItsTurn)
         "3/3 last sees the frame",
         "3/3 first sees the frame",
     };
-    EXPECT_EQ(steps, expected);
+    EXPECT_THAT(steps, testing::ElementsAreArray(expected));
     application = nullptr;
     Qv::LogSetLevel(formerLevel);
 }

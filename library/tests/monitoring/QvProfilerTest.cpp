@@ -129,9 +129,9 @@ TEST_F(QvProfilerTest, ShowsFinishedSectionsWithWhatRanInsideThem)
     Collector& collector = addCollector("First");
     collector.look = [&](QvProfilingSection const& section) {
         EXPECT_EQ(section.getTag(), &tag);
-        EXPECT_DOUBLE_EQ(section.getStopTime() - section.getStartTime(), 3);
+        EXPECT_NEAR(section.getStopTime() - section.getStartTime(), 3, 1e-6);
         EXPECT_EQ(section.getValues(), (QvProfilingSection::Values{{"Count", 2}}));
-        EXPECT_DOUBLE_EQ(section.getTimestamps().at("Late") - section.getStartTime(), 1);
+        EXPECT_NEAR(section.getTimestamps().at("Late") - section.getStartTime(), 1, 1e-6);
         EXPECT_EQ(section.getCategory(), "Engine");
         // A section without a category belongs to that of the scope around it.
         QvProfilingSection const& deep = *section.getSubSections()[0]->getSubSections()[0];
