@@ -1,5 +1,6 @@
 #include "Qv/QvCSVTable.h"
 #include "RecordedLog.h"
+#include "TemporaryFolder.h"
 
 #include <gtest/gtest.h>
 
@@ -11,8 +12,6 @@
 #include <locale>
 #include <sstream>
 #include <vector>
-
-#include <unistd.h>
 
 namespace {
 
@@ -30,13 +29,7 @@ std::vector<T> cellsOf(Qv::QvArray<T> const& array)
 class QvCSVTable : public testing::Test
 {
 protected:
-    QvCSVTable()
-        : folder(path(testing::TempDir()) / ("QvCSVTable." + std::to_string(getpid())))
-    {
-        std::filesystem::create_directories(folder);
-    }
-
-    ~QvCSVTable() override { std::filesystem::remove_all(folder); }
+    QvCSVTable() { std::filesystem::create_directories(folder); }
 
     /// The texts since the last call.
     std::string newMessages()
@@ -68,7 +61,8 @@ protected:
         return table.load(stream);
     }
 
-    path const folder;
+    TemporaryFolder const surroundings;
+    path const folder = path(surroundings.directory().toNativePath()) / "tables";
 
 private:
     RecordedLog const m_log;

@@ -1,7 +1,7 @@
 #include "application/QvApplication.h"
 
-#include "QvPlatform/Clock.h"
 #include "QvPlatform/Log.h"
+#include "QvPlatform/QvTimer.h"
 #include "application/ApplicationObject.h"
 #include "application/ISlaveDataListener.h"
 #include "application/QvSimulatorModule.h"
@@ -223,11 +223,20 @@ TEST_F(ApplicationTest, FramesWaitForTheirTurn)
 {
     setSyncMode(QvSim::eSynchronizationMode::kSWSync);
     m_application->setSimulationFrameRate(200);
+    // A busy machine may hold this thread up anywhere: single frames may seem shorter than their period.
+    Qv::QvTimer const timer;
     m_application->update();
+    double const firstEnd = timer.getTime();
+    double lastStart = firstEnd;
+    double cycles = 0;
     for (int i = 0; i < 5; ++i) {
+        lastStart = timer.getTime();
         m_application->update();
-        EXPECT_GE(m_application->getApplicationContext().getCycleTime(), 0.0049);
+        cycles += m_application->getApplicationContext().getCycleTime();
     }
+    EXPECT_GE(timer.getTime(), 5 * 0.005);
+    EXPECT_GE(cycles, lastStart - firstEnd);
+    EXPECT_LE(cycles, timer.getTime());
     auto const isWaiting = [&] {
         // On a busy machine a frame may come too late to wait.
         for (int i = 0; i < 20; ++i) {

@@ -267,8 +267,8 @@ TEST_F(ProcessMonitorTest, TellsTheOthersHowItRunsEveryTwoSeconds)
     EXPECT_FALSE(notices[0].isReceivingEvents());
     EXPECT_FALSE(notices[0].isDataChannelAlive());
 
-    network.channel.mLastReceiveTime = std::time(nullptr);
-    m_application->setFrame(m_application->getFrame() + 5); // the master sends no frames after it
+    network.channel.mLastReceiveTime = std::time(nullptr) + 60; // not yet silent, however slow the machine is
+    m_application->setFrame(m_application->getFrame() + 5);     // the master sends no frames after it
     runFor(2.25);
     notices = network.takeNotices();
     ASSERT_EQ(notices.size(), 1u);

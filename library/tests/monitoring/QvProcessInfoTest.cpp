@@ -42,7 +42,7 @@ TEST(ProcessMeasurements, PublishesWhatWasGatheredSinceTheReset)
 TEST(QvProcessInfo, TravelsWhole)
 {
     std::int64_t const now = std::time(nullptr);
-    QvProcessInfo sent = QvProcessInfo::currentProcess(nullptr, now - 60, now, 5);
+    QvProcessInfo sent = QvProcessInfo::currentProcess(nullptr, now - 60, now + 60, 5);
     ProcessMeasurements measurements;
     measurements.accumulate(7);
     measurements.generate();

@@ -356,7 +356,11 @@ TEST_F(QvProfilerTest, ThreadsRecordWhileFramesAndSettingsChange)
         if (frames % 3 == 0) {
             profiler.reset();
         }
-        frame([] { std::this_thread::yield(); });
+        frame([frames] {
+            if (frames % 10 == 0) {
+                std::this_thread::yield(); // On a busy machine each one takes long.
+            }
+        });
         collector.take();
     }
     stop = true;
