@@ -8,7 +8,7 @@ using namespace QvData;
 
 namespace {
 
-const Qv::QvID id("field");
+Qv::QvID const id("field");
 
 /// What a connection between fields of two types does in every frame.
 void convertChangingValue(benchmark::State& state)
@@ -26,9 +26,10 @@ BENCHMARK(convertChangingValue);
 
 void readAsAnotherType(benchmark::State& state)
 {
-    const Field<double> field(id, 2.5, nullptr);
-    for (auto _ : state)
+    Field<double> const field(id, 2.5, nullptr);
+    for (auto _ : state) {
         benchmark::DoNotOptimize(field.FieldBase::getValue<int>());
+    }
 }
 
 BENCHMARK(readAsAnotherType);

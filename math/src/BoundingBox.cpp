@@ -19,9 +19,10 @@ template <class T>
 Vector3T<T> turnedExtent(Vector3T<T> const& extent, Matrix44T<T> const& matrix)
 {
     Vector3T<T> turned;
-    for (unsigned long r = 0; r < 3; ++r)
+    for (unsigned long r = 0; r < 3; ++r) {
         turned[r] = std::abs(matrix(r, 0)) * extent.x() + std::abs(matrix(r, 1)) * extent.y() +
                     std::abs(matrix(r, 2)) * extent.z();
+    }
     return turned;
 }
 
@@ -53,11 +54,13 @@ template <class T>
 bool BoundingBoxT<T>::intersect(Vector3T<T> const& origin, Vector3T<T> const& direction) const
 {
     // The comparisons below would take an empty box for a huge one, and pass over what is not a number.
-    if (!valid() || !origin.isFinite() || !direction.isFinite())
+    if (!valid() || !origin.isFinite() || !direction.isFinite()) {
         return false;
-    if (direction.isZero())
+    }
+    if (direction.isZero()) {
         return origin.x() > getMin().x() && origin.x() < getMax().x() && origin.y() > getMin().y() &&
                origin.y() < getMax().y() && origin.z() > getMin().z() && origin.z() < getMax().z();
+    }
 
     T enter = -std::numeric_limits<T>::infinity();
     T leave = std::numeric_limits<T>::infinity();
@@ -74,8 +77,9 @@ bool BoundingBoxT<T>::intersect(Vector3T<T> const& origin, Vector3T<T> const& di
 template <class T>
 void BoundingBoxT<T>::transform(Matrix44T<T> const& matrix)
 {
-    if (!valid())
+    if (!valid()) {
         return;
+    }
     Vector3T<T> const middle = Transformation::transformPositionT(matrix, center());
     Vector3T<T> const extent = turnedExtent(getBBSize() * T(0.5), matrix);
     set(middle - extent, middle + extent);

@@ -22,8 +22,9 @@ void BoundingSphere::expandBy(Vector3T<double> const& point)
 
 void BoundingSphere::expandBy(BoundingSphere const& sphere)
 {
-    if (!sphere.valid())
+    if (!sphere.valid()) {
         return;
+    }
 
     double const apart = distance(mCenter, sphere.mCenter);
     if (!valid() || sphere.mRadius >= mRadius + apart) {
@@ -37,8 +38,9 @@ void BoundingSphere::expandBy(BoundingSphere const& sphere)
 
 void BoundingSphere::expandBy(BoundingBoxT<double> const& box)
 {
-    if (!box.valid() || (valid() && _contains(box)))
+    if (!box.valid() || (valid() && _contains(box))) {
         return;
+    }
     if (!valid()) {
         *this = BoundingSphere(box.center(), box.radius());
         return;
@@ -66,31 +68,36 @@ void BoundingSphere::expandRadiusBy(Vector3T<double> const& point)
 
 void BoundingSphere::expandRadiusBy(BoundingSphere const& sphere)
 {
-    if (!sphere.valid())
+    if (!sphere.valid()) {
         return;
-    if (valid())
+    }
+    if (valid()) {
         mRadius = std::max(mRadius, distance(mCenter, sphere.mCenter) + sphere.mRadius);
-    else
+    } else {
         *this = sphere;
+    }
 }
 
 void BoundingSphere::expandRadiusBy(BoundingBoxT<double> const& box)
 {
-    if (!box.valid())
+    if (!box.valid()) {
         return;
+    }
     if (!valid()) {
         *this = BoundingSphere(box.center(), box.radius());
         return;
     }
-    for (unsigned c = 0; c < kCorners; ++c)
+    for (unsigned c = 0; c < kCorners; ++c) {
         expandRadiusBy(box.corner(c));
+    }
 }
 
 bool BoundingSphere::_contains(BoundingBoxT<double> const& box) const
 {
     for (unsigned c = 0; c < kCorners; ++c) {
-        if (distance(mCenter, box.corner(c)) > mRadius)
+        if (distance(mCenter, box.corner(c)) > mRadius) {
             return false;
+        }
     }
     return true;
 }

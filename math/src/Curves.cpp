@@ -14,14 +14,16 @@ using Point = Vector3T<double>;
 std::optional<bool> resultWithoutCurve(
     CurvePoints const& controlPoints, std::size_t fewest, unsigned samples, CurvePoints& out)
 {
-    if (controlPoints.size() < fewest || samples < controlPoints.size())
+    if (controlPoints.size() < fewest || samples < controlPoints.size()) {
         return false;
+    }
     if (samples == controlPoints.size()) {
         out = controlPoints;
         return true;
     }
-    if (controlPoints.size() == 2)
+    if (controlPoints.size() == 2) {
         return CreateLinearInterpolation(controlPoints[0], controlPoints[1], samples, out);
+    }
     return std::nullopt;
 }
 
@@ -29,8 +31,9 @@ Point pointOnBezier(CurvePoints const& controlPoints, double t, CurvePoints& scr
 {
     scratch = controlPoints;
     for (std::size_t left = scratch.size() - 1; left > 0; --left) {
-        for (std::size_t j = 0; j < left; ++j)
+        for (std::size_t j = 0; j < left; ++j) {
             scratch[j] = scratch[j] * (1.0 - t) + scratch[j + 1] * t;
+        }
     }
     return scratch[0];
 }
@@ -39,11 +42,13 @@ Point pointOnBezier(CurvePoints const& controlPoints, double t, CurvePoints& scr
 std::vector<double> chordParameters(CurvePoints const& controlPoints)
 {
     std::vector<double> parameters(controlPoints.size(), 0.0);
-    for (std::size_t i = 1; i < parameters.size(); ++i)
+    for (std::size_t i = 1; i < parameters.size(); ++i) {
         parameters[i] = parameters[i - 1] + Point::distance(controlPoints[i], controlPoints[i - 1]);
+    }
     double const length = parameters.back();
-    for (double& parameter : parameters)
+    for (double& parameter : parameters) {
         parameter /= length;
+    }
     parameters.back() = 1.0;
     return parameters;
 }
@@ -79,20 +84,23 @@ BSplineSpans distributeSamples(unsigned controlPoints, unsigned samples)
     unsigned const spanCounts[] = {controlPoints + 1, controlPoints, controlPoints - 1};
     for (unsigned const each : {perSpan, perSpan + 1}) {
         for (unsigned const spans : spanCounts) {
-            if (samples == spans * each + 1)
+            if (samples == spans * each + 1) {
                 return {std::vector<unsigned>(spans, each)};
+            }
         }
     }
     for (unsigned const spans : spanCounts) {
-        if (samples == spans * perSpan + 2)
+        if (samples == spans * perSpan + 2) {
             return {std::vector<unsigned>(spans, perSpan + 1), true};
+        }
     }
 
     // Otherwise some spans get one more, in turns from the first and the last span inwards.
     BSplineSpans result{std::vector<unsigned>(controlPoints, (samples - 1) / controlPoints)};
     unsigned const extra = (samples - 1) % controlPoints;
-    for (unsigned i = 0; i < extra; ++i)
+    for (unsigned i = 0; i < extra; ++i) {
         ++result.samples[i % 2 == 0 ? i / 2 : controlPoints - 1 - i / 2];
+    }
     return result;
 }
 
@@ -100,12 +108,14 @@ std::array<std::size_t, 4> spanIndices(std::size_t controlPoints, std::size_t sp
 {
     // Three spans over three control points are drawn towards the middle one.
     static constexpr std::array<std::size_t, 4> kThreeOfThree[] = {{0, 0, 0, 1}, {0, 1, 1, 2}, {1, 2, 2, 2}};
-    if (controlPoints == 3 && spans == 3)
+    if (controlPoints == 3 && spans == 3) {
         return kThreeOfThree[span];
+    }
 
     std::array<std::size_t, 4> indices;
-    for (std::size_t q = 0; q < 4; ++q)
+    for (std::size_t q = 0; q < 4; ++q) {
         indices[q] = std::min(std::max<std::size_t>(span + q, 2) - 2, controlPoints - 1);
+    }
     return indices;
 }
 
@@ -113,12 +123,14 @@ std::array<std::size_t, 4> spanIndices(std::size_t controlPoints, std::size_t sp
 
 bool CreateLinearInterpolation(Point const& a, Point const& b, unsigned samples, CurvePoints& out)
 {
-    if (samples <= 1)
+    if (samples <= 1) {
         return false;
+    }
     CurvePoints points(samples, a);
     double const step = 1.0 / (samples - 1);
-    for (unsigned i = 1; i < samples - 1; ++i)
+    for (unsigned i = 1; i < samples - 1; ++i) {
         points[i] = a + (b - a) * (i * step);
+    }
     points.back() = b;
     out.swap(points);
     return true;
@@ -126,8 +138,9 @@ bool CreateLinearInterpolation(Point const& a, Point const& b, unsigned samples,
 
 bool CreateBezier(CurvePoints const& controlPoints, unsigned samples, CurvePoints& out)
 {
-    if (auto const result = resultWithoutCurve(controlPoints, 2, samples, out))
+    if (auto const result = resultWithoutCurve(controlPoints, 2, samples, out)) {
         return *result;
+    }
 
     CurvePoints points(samples);
     CurvePoints scratch;
@@ -145,8 +158,9 @@ bool CreateBezier(CurvePoints const& controlPoints, unsigned samples, CurvePoint
 
 bool CreateCatmullRomSpline(CurvePoints const& controlPoints, unsigned samples, CurvePoints& out)
 {
-    if (auto const result = resultWithoutCurve(controlPoints, 3, samples, out))
+    if (auto const result = resultWithoutCurve(controlPoints, 3, samples, out)) {
         return *result;
+    }
 
     std::vector<double> const parameters = chordParameters(controlPoints);
     std::size_t const last = controlPoints.size() - 1;
@@ -155,21 +169,23 @@ bool CreateCatmullRomSpline(CurvePoints const& controlPoints, unsigned samples, 
     std::size_t segment = 0;
     for (unsigned i = 0; i < samples; ++i) {
         double const t = i * step;
-        if (segment < last && t > parameters[segment + 1])
+        if (segment < last && t > parameters[segment + 1]) {
             ++segment;
+        }
         std::size_t const next = std::min(segment + 1, last);
         Point const& from = controlPoints[segment];
         Point const& to = controlPoints[next];
 
         // Control points that coincide give no number: neither comparison holds then.
         double const x = (t - parameters[segment]) / (parameters[next] - parameters[segment]);
-        if (x > 0.99999999)
+        if (x > 0.99999999) {
             points[i] = to;
-        else if (x >= 1e-8)
+        } else if (x >= 1e-8) {
             points[i] = pointOnCatmullRom(
                 controlPoints[segment == 0 ? 0 : segment - 1], from, to, controlPoints[std::min(segment + 2, last)], x);
-        else
+        } else {
             points[i] = from;
+        }
     }
     points.back() = controlPoints.back();
     out.swap(points);
@@ -178,14 +194,16 @@ bool CreateCatmullRomSpline(CurvePoints const& controlPoints, unsigned samples, 
 
 bool CreateBSpline(CurvePoints const& controlPoints, unsigned samples, CurvePoints& out)
 {
-    if (auto const result = resultWithoutCurve(controlPoints, 2, samples, out))
+    if (auto const result = resultWithoutCurve(controlPoints, 2, samples, out)) {
         return *result;
+    }
 
     BSplineSpans const spans = distributeSamples(static_cast<unsigned>(controlPoints.size()), samples);
     CurvePoints points;
     points.reserve(samples);
-    if (spans.startsWithControlPoint)
+    if (spans.startsWithControlPoint) {
         points.push_back(controlPoints.front());
+    }
     for (std::size_t span = 0; span < spans.samples.size(); ++span) {
         std::array<Point, 4> spanPoints;
         std::size_t const count = controlPoints.size();
@@ -193,8 +211,9 @@ bool CreateBSpline(CurvePoints const& controlPoints, unsigned samples, CurvePoin
             [&](std::size_t index) { return controlPoints[index]; });
 
         unsigned const steps = spans.samples[span];
-        for (unsigned j = spans.startsWithControlPoint ? 1 : 0; j < steps; ++j)
+        for (unsigned j = spans.startsWithControlPoint ? 1 : 0; j < steps; ++j) {
             points.push_back(pointOnBSpline(spanPoints, static_cast<double>(j) / steps));
+        }
     }
     points.front() = controlPoints.front();
     points.push_back(controlPoints.back());

@@ -12,8 +12,9 @@ void Frustum::setToWorldSpaceFrustum(Matrix44T<float> const& view, Matrix44T<flo
 
     Matrix44T<float> toWorld = Matrix44T<float>::multiply(projection, view);
     toWorld.transpose();
-    for (PlaneT<float>& plane : mPlanes)
+    for (PlaneT<float>& plane : mPlanes) {
         plane.transformProvidingInverse(toWorld);
+    }
 }
 
 } // namespace QvMath

@@ -32,27 +32,31 @@ double Line3::closestPointFactor(Line3 const& other) const
     double const otherSquare = otherDirection.normSquare();
     double const product = direction * otherDirection;
     double const denominator = direction.normSquare() * otherSquare - product * product;
-    if (std::abs(denominator) <= kSmall)
+    if (std::abs(denominator) <= kSmall) {
         return 0.0;
+    }
     return between * (otherDirection * product - direction * otherSquare) / denominator;
 }
 
 double Line3::distanceTo(Vector3T<double> const& point, Vector3T<double>* closest) const
 {
     Vector3T<double> const nearest = _pointAt(closestPointFactor(point));
-    if (closest)
+    if (closest) {
         *closest = nearest;
+    }
     return Vector3T<double>::distance(nearest, point);
 }
 
 double Line3::distanceTo(Line3 const& other, Vector3T<double>* closest) const
 {
-    if (isParallel(other))
+    if (isParallel(other)) {
         return distanceTo(other.mP1, closest);
+    }
 
     Vector3T<double> const nearest = _pointAt(closestPointFactor(other));
-    if (closest)
+    if (closest) {
         *closest = nearest;
+    }
     return Vector3T<double>::distance(nearest, other._pointAt(other.closestPointFactor(*this)));
 }
 
@@ -69,12 +73,14 @@ double Line3::distanceTo(Vector3T<double> const& center, double radius, int* sta
         halfChord *= std::sqrt(radius * radius - distance * distance);
     }
 
-    if (status)
+    if (status) {
         *status = count;
+    }
     if (points) {
         points[0] = nearest + halfChord;
-        if (count == 2)
+        if (count == 2) {
             points[1] = nearest - halfChord;
+        }
     }
     return distance - radius;
 }

@@ -9,10 +9,11 @@ PlaneT<T>::PlaneT(Vector3T<T> const& p0, Vector3T<T> const& p1, Vector3T<T> cons
 {
     Vector3T<T> normal = (p1 - p0).cross(p2 - p1);
     T const length = normal.norm();
-    if (length > 1e-6)
+    if (length > 1e-6) {
         normal.set(normal.x() / length, normal.y() / length, normal.z() / length);
-    else
+    } else {
         normal.set(0, 0, 0);
+    }
     _set(normal, p1);
 }
 

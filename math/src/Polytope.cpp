@@ -11,8 +11,9 @@ constexpr std::size_t kMaskBits = 32;
 void Polytope::set(Planes const& planes)
 {
     mPlanes = planes;
-    for (PlaneT<double>& plane : mPlanes)
+    for (PlaneT<double>& plane : mPlanes) {
         plane.calculateUpperLowerBBCorners();
+    }
     setupMask();
 }
 
@@ -42,26 +43,31 @@ void Polytope::setupMask()
 
 void Polytope::popCurrentMask()
 {
-    if (mMaskStack.size() > 1)
+    if (mMaskStack.size() > 1) {
         mMaskStack.pop_back();
+    }
 }
 
 bool Polytope::contains(BoundingBoxT<double> const& box)
 {
     std::uint32_t const toTest = mMaskStack.back();
-    if (toTest == 0)
+    if (toTest == 0) {
         return true;
+    }
 
     mResultMask = toTest;
     for (std::size_t i = 0; i < mPlanes.size() && i < kMaskBits; ++i) {
         std::uint32_t const bit = std::uint32_t(1) << i;
-        if (!(toTest & bit))
+        if (!(toTest & bit)) {
             continue;
+        }
         int const side = mPlanes[i].intersect(box);
-        if (side < 0)
+        if (side < 0) {
             return false;
-        if (side > 0)
+        }
+        if (side > 0) {
             mResultMask &= ~bit;
+        }
     }
     return true;
 }
@@ -74,8 +80,9 @@ void Polytope::transform(Matrix44T<double> const& matrix)
 
 void Polytope::transformProvidingInverse(Matrix44T<double> const& matrix)
 {
-    for (PlaneT<double>& plane : mPlanes)
+    for (PlaneT<double>& plane : mPlanes) {
         plane.transformProvidingInverse(matrix);
+    }
 }
 
 } // namespace QvMath

@@ -21,8 +21,9 @@ double Segment3::closestPointFactor(Segment3 const& other) const
 double Segment3::distanceTo(Vector3T<double> const& point, Vector3T<double>* closest) const
 {
     Vector3T<double> const nearest = _nearestTo(point);
-    if (closest)
+    if (closest) {
         *closest = nearest;
+    }
     return distance(nearest, point);
 }
 
@@ -38,8 +39,9 @@ double Segment3::distanceTo(Segment3 const& other, Vector3T<double>* closest) co
         nearest = _nearestTo(opposite);
         result = distance(nearest, opposite);
     }
-    if (closest)
+    if (closest) {
         *closest = nearest;
+    }
     return result;
 }
 

@@ -86,9 +86,10 @@ TYPED_TEST(BoundingBox, IsHitByWholeLines)
         {{0.5, 1.25, 0.5}, {0, 0, 0}, false},
     };
 
-    for (auto const& test : cases)
+    for (auto const& test : cases) {
         EXPECT_EQ(this->unit.intersect(test.origin, test.direction), test.hit)
             << test.origin.x() << " " << test.direction.x() << " " << test.direction.y();
+    }
 }
 
 TYPED_TEST(BoundingBox, IsHitByNoLineWithoutABoxOrALine)
@@ -194,8 +195,9 @@ TEST(BoundingSphere, HoldsTheOldSphereAndTheBox)
         BoundingSphere after = before;
         after.expandBy(box);
         ASSERT_GE(after.radius() + 1e-12, before.radius() + Vector::distance(after.center(), before.center()));
-        for (unsigned c = 0; c < 8; ++c)
+        for (unsigned c = 0; c < 8; ++c) {
             ASSERT_GE(after.radius() + 1e-12, Vector::distance(after.center(), box.corner(c)));
+        }
     }
 }
 

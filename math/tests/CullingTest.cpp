@@ -126,8 +126,9 @@ TEST(Polytope, TestsNestedBoxesAgainstTheRemainingPlanesOnly)
 TEST(Polytope, TestsThirtyTwoPlanes)
 {
     Polytope polytope;
-    for (int i = 0; i < 31; ++i)
+    for (int i = 0; i < 31; ++i) {
         polytope.add({1, 0, 0, 100});
+    }
     polytope.add({1, 0, 0, 0});
     polytope.add({0, 1, 0, 0});
     EXPECT_TRUE(polytope.contains(Box(1, -3, 0, 2, -2, 1)));

@@ -10,8 +10,9 @@ using namespace QvMath;
 CurvePoints onXAxis(std::vector<double> const& values)
 {
     CurvePoints points;
-    for (double const value : values)
+    for (double const value : values) {
         points.emplace_back(value, 0, 0);
+    }
     return points;
 }
 
@@ -19,8 +20,9 @@ CurvePoints onXAxis(std::vector<double> const& values)
 void expectPoints(CurvePoints const& actual, std::vector<double> const& expected)
 {
     ASSERT_EQ(actual.size(), expected.size());
-    for (std::size_t i = 0; i < actual.size(); ++i)
+    for (std::size_t i = 0; i < actual.size(); ++i) {
         EXPECT_TRUE(isNear(actual[i], {expected[i], 0, 0}, 1e-6)) << "point " << i;
+    }
 }
 
 TEST(Curves, InterpolateBetweenTwoPoints)
@@ -48,8 +50,9 @@ TEST(Curves, TreatFewPointsAndFewSamplesAlike)
 
         bool const needsThree = type != eBSpline && type != eBezier;
         EXPECT_EQ(CreateCurve(type, onXAxis({0, 4}), 5, out), !needsThree);
-        if (!needsThree)
+        if (!needsThree) {
             expectPoints(out, {0, 1, 2, 3, 4});
+        }
 
         // The control points may be replaced by their own curve.
         out = points;
@@ -92,8 +95,9 @@ TEST(Curves, CatmullRomSurvivesShortSegments)
     for (auto const& repeated : {onXAxis({5, 5, 9}), onXAxis({5, 5, 5})}) {
         ASSERT_TRUE(CreateCatmullRomSpline(repeated, 7, points));
         EXPECT_EQ(points.front().x(), 5);
-        for (auto const& point : points)
+        for (auto const& point : points) {
             EXPECT_TRUE(point.isFinite());
+        }
     }
 }
 

@@ -129,10 +129,11 @@ double searchedDistance(Segment3 const& a, Segment3 const& b)
     double low = 0, high = 1;
     for (int i = 0; i < 200; ++i) {
         double const third = (high - low) / 3;
-        if (distanceAt(low + third) < distanceAt(high - third))
+        if (distanceAt(low + third) < distanceAt(high - third)) {
             high -= third;
-        else
+        } else {
             low += third;
+        }
     }
     return distanceAt(low);
 }

@@ -13,10 +13,11 @@ testing::AssertionResult isNear(
     QvMath::Vector3T<T> const& actual, QvMath::Vector3T<T> const& expected, double tolerance)
 {
     for (unsigned long i = 0; i < 3; ++i) {
-        if (!(std::abs(static_cast<double>(actual[i]) - static_cast<double>(expected[i])) <= tolerance))
+        if (!(std::abs(static_cast<double>(actual[i]) - static_cast<double>(expected[i])) <= tolerance)) {
             return testing::AssertionFailure()
                    << "(" << actual.x() << " " << actual.y() << " " << actual.z() << ") instead of (" << expected.x()
                    << " " << expected.y() << " " << expected.z() << ")";
+        }
     }
     return testing::AssertionSuccess();
 }
@@ -29,9 +30,10 @@ testing::AssertionResult isNear(
     for (unsigned long row = 0; row < 4; ++row) {
         for (unsigned long column = 0; column < 4; ++column) {
             double const difference = static_cast<double>(actual(row, column)) - expected(row, column);
-            if (!(std::abs(difference) <= tolerance))
+            if (!(std::abs(difference) <= tolerance)) {
                 return testing::AssertionFailure() << "row " << row << ", column " << column << ": "
                                                    << actual(row, column) << " instead of " << expected(row, column);
+            }
         }
     }
     return testing::AssertionSuccess();

@@ -60,8 +60,8 @@ private:
         }
     }
 
-    std::vector<ThreadPool::WorkUnit*> const&
-        m_units; ///< gone when all are done: a late thread looks at the count only
+    /// Gone when all are done: a late thread looks at the count only.
+    std::vector<ThreadPool::WorkUnit*> const& m_units;
     std::size_t const m_count;
     std::atomic<std::size_t> m_next = 0;
     std::mutex m_mutex;

@@ -24,8 +24,9 @@ std::string quoted(std::string const& text)
 {
     std::string result = "\"";
     for (char const c : text) {
-        if (c == '"' || c == '\\')
+        if (c == '"' || c == '\\') {
             result += c;
+        }
         result += c;
     }
     return result + '"';
@@ -33,13 +34,15 @@ std::string quoted(std::string const& text)
 
 void writeCell(std::ostream& stream, double value, int precision, double tolerance)
 {
-    if (std::isnan(value))
+    if (std::isnan(value)) {
         return;
+    }
     if (precision > 0) {
-        if (value == 0.0 || std::abs(value) >= tolerance)
+        if (value == 0.0 || std::abs(value) >= tolerance) {
             stream << std::fixed << std::setprecision(precision);
-        else
+        } else {
             stream << std::scientific << std::setprecision(3);
+        }
     }
     stream << value;
 }
@@ -52,12 +55,14 @@ void writeCell(std::ostream& stream, std::string const& value, int, double)
 bool isQuoteOpenAfter(std::string const& line, bool open)
 {
     for (std::size_t i = 0; i < line.size(); ++i) {
-        if (line[i] != '"')
+        if (line[i] != '"') {
             continue;
-        if (open && i + 1 < line.size() && line[i + 1] == '"')
+        }
+        if (open && i + 1 < line.size() && line[i + 1] == '"') {
             ++i;
-        else
+        } else {
             open = !open;
+        }
     }
     return open;
 }
@@ -72,13 +77,15 @@ enum class Record
 /// Reads a line, and the following ones too while a quote is open.
 Record readRecord(std::istream& stream, std::string& record)
 {
-    if (!std::getline(stream, record))
+    if (!std::getline(stream, record)) {
         return Record::None;
+    }
 
     std::string line;
     for (bool open = isQuoteOpenAfter(record, false); open; open = isQuoteOpenAfter(line, open)) {
-        if (!std::getline(stream, line))
+        if (!std::getline(stream, line)) {
             return Record::Open;
+        }
         record += '\n';
         record += line;
     }
@@ -90,12 +97,13 @@ std::string escapeDoubledQuotes(std::string record)
 {
     bool open = false;
     for (std::size_t i = 0; i < record.size(); ++i) {
-        if (record[i] == '\\')
+        if (record[i] == '\\') {
             ++i;
-        else if (record[i] == '"' && open && i + 1 < record.size() && record[i + 1] == '"')
+        } else if (record[i] == '"' && open && i + 1 < record.size() && record[i + 1] == '"') {
             record[i++] = '\\';
-        else if (record[i] == '"')
+        } else if (record[i] == '"') {
             open = !open;
+        }
     }
     return record;
 }
@@ -106,9 +114,17 @@ Qv::QvArray<std::string> splitRecord(std::string const& record)
     boost::tokenizer<boost::escaped_list_separator<char>> const tokens(text);
 
     Qv::QvArray<std::string> fields;
-    for (std::string const& token : tokens)
+    for (std::string const& token : tokens) {
         fields.push_back(token);
+    }
     return fields;
+}
+
+/// Tells of a column or row that is not there.
+void reportIndex(char const* operation, char const* kind, std::size_t index, std::size_t count)
+{
+    Qv::LogDebug("QvCSVTableT %s: invalid %sIndex: %d, current number of %ss %d\n", operation, kind,
+        static_cast<int>(index), kind, static_cast<int>(count));
 }
 
 std::locale userLocale()
@@ -144,11 +160,13 @@ bool parse(std::string const& field, double& value)
 {
     char const* start = field.data();
     char const* const end = start + field.size();
-    if (field.size() > 1 && field[0] == '+' && field[1] != '-')
+    if (field.size() > 1 && field[0] == '+' && field[1] != '-') {
         ++start;
+    }
     auto const result = std::from_chars(start, end, value);
-    if (result.ptr != end)
+    if (result.ptr != end) {
         return false;
+    }
     if (result.ec == std::errc::result_out_of_range) {
         // Too large or too close to zero: a stream tells them apart, and reads the latter as zero.
         std::istringstream stream(field);
@@ -189,11 +207,11 @@ std::string const& QvCSVTableT<T>::getColumnHeader(std::size_t column) const
 template <class T>
 void QvCSVTableT<T>::setColumnHeader(std::size_t column, std::string const& text)
 {
-    if (column < getNumberColumns())
+    if (column < getNumberColumns()) {
         m_headers[column] = text;
-    else
-        Qv::LogDebug("QvCSVTableT setColumnHeader: invalid columnIndex: %d, current number of columns %d\n",
-            static_cast<int>(column), static_cast<int>(getNumberColumns()));
+    } else {
+        reportIndex("setColumnHeader", "column", column, getNumberColumns());
+    }
 }
 
 template <class T>
@@ -207,14 +225,15 @@ void QvCSVTableT<T>::setValue(std::size_t column, std::size_t row, T value)
 {
     bool const columnExists = column < getNumberColumns();
     bool const rowExists = row < getNumberRows();
-    if (columnExists && rowExists)
+    if (columnExists && rowExists) {
         m_rows[row][column] = std::move(value);
-    if (!columnExists)
-        Qv::LogDebug("QvCSVTableT setValue: invalid columnIndex: %d, current number of columns %d\n",
-            static_cast<int>(column), static_cast<int>(getNumberColumns()));
-    if (!rowExists)
-        Qv::LogDebug("QvCSVTableT setValue: invalid rowIndex: %d, current number of rows %d\n", static_cast<int>(row),
-            static_cast<int>(getNumberRows()));
+    }
+    if (!columnExists) {
+        reportIndex("setValue", "column", column, getNumberColumns());
+    }
+    if (!rowExists) {
+        reportIndex("setValue", "row", row, getNumberRows());
+    }
 }
 
 template <class T>
@@ -223,8 +242,9 @@ Qv::QvArray<T> QvCSVTableT<T>::getColumn(std::size_t column) const
     Qv::QvArray<T> cells;
     if (column < getNumberColumns()) {
         cells.reserve(getNumberRows());
-        for (Row const& row : m_rows)
+        for (Row const& row : m_rows) {
             cells.push_back(row[column]);
+        }
     }
     return cells;
 }
@@ -239,21 +259,20 @@ template <class T>
 void QvCSVTableT<T>::setColumn(std::size_t column, Qv::QvArray<T> const& values)
 {
     if (column >= getNumberColumns()) {
-        Qv::LogDebug("QvCSVTableT setColumn: invalid columnIndex: %d, current number of columns %d\n",
-            static_cast<int>(column), static_cast<int>(getNumberColumns()));
+        reportIndex("setColumn", "column", column, getNumberColumns());
         return;
     }
     _ensureRows(values.size());
-    for (std::size_t row = 0; row < values.size(); ++row)
+    for (std::size_t row = 0; row < values.size(); ++row) {
         m_rows[row][column] = values[row];
+    }
 }
 
 template <class T>
 void QvCSVTableT<T>::setRow(std::size_t row, Qv::QvArray<T> const& values)
 {
     if (row >= getNumberRows()) {
-        Qv::LogDebug("QvCSVTableT setRow: invalid rowIndex: %d, current number of rows %d\n", static_cast<int>(row),
-            static_cast<int>(getNumberRows()));
+        reportIndex("setRow", "row", row, getNumberRows());
         return;
     }
     _ensureColumns(values.size());
@@ -281,8 +300,9 @@ void QvCSVTableT<T>::resize(std::size_t columns, std::size_t rows, T defaultValu
 {
     m_default = std::move(defaultValue);
     m_headers.resize(columns);
-    for (Row& row : m_rows)
+    for (Row& row : m_rows) {
         row.resize(columns, m_default);
+    }
 
     Row emptyRow;
     emptyRow.resize(columns, m_default);
@@ -313,8 +333,9 @@ void QvCSVTableT<T>::setPrecision(int digits)
 template <class T>
 bool QvCSVTableT<T>::save(std::ostream& stream) const
 {
-    if (!stream.good())
+    if (!stream.good()) {
         return false;
+    }
     try {
         _write(stream);
         return stream.good();
@@ -344,10 +365,12 @@ bool QvCSVTableT<T>::save(std::string const& fileName) const
 
     // Renaming replaces the target in one step: there is no moment without a whole file.
     std::error_code error;
-    if (saved)
+    if (saved) {
         std::filesystem::rename(temporary, fileName, error);
-    if (saved && !error)
+    }
+    if (saved && !error) {
         return true;
+    }
 
     Qv::LogDebug("QvCSVTableT: error while writing file %s\n", fileName.c_str());
     std::filesystem::remove(temporary, error);
@@ -357,8 +380,9 @@ bool QvCSVTableT<T>::save(std::string const& fileName) const
 template <class T>
 bool QvCSVTableT<T>::load(std::istream& stream)
 {
-    if (!stream.good())
+    if (!stream.good()) {
         return false;
+    }
     clear();
     try {
         return _read(stream);
@@ -384,8 +408,9 @@ bool QvCSVTableT<T>::load(std::string const& fileName)
 template <class T>
 void QvCSVTableT<T>::_ensureColumns(std::size_t columns)
 {
-    if (columns > getNumberColumns())
+    if (columns > getNumberColumns()) {
         resize(columns, getNumberRows(), m_default);
+    }
 }
 
 template <class T>
@@ -431,15 +456,17 @@ bool QvCSVTableT<T>::_read(std::istream& stream)
         bool const accepted = number == 0   ? _readComment(fields)
                               : number == 1 ? _readHeaders(fields)
                                             : _readRow(fields);
-        if (!accepted)
+        if (!accepted) {
             return false;
+        }
         state = readRecord(stream, record);
     }
 
-    if (stream.bad())
+    if (stream.bad()) {
         Qv::LogDebug("QvCSVTableT load: the data cannot be read.\n");
-    else if (state == Record::Open)
+    } else if (state == Record::Open) {
         Qv::LogDebug("QvCSVTableT load: a quote is still open at the end of the data.\n");
+    }
     return !stream.bad() && state == Record::None;
 }
 

@@ -19,8 +19,9 @@ constinit QvColor const QvColor::NONE{0.0f, 0.0f, 0.0f, 0.0f};
 
 QvColor QvColor::HSVtoRGB(float hue, float saturation, float value)
 {
-    if (saturation == 0.0f)
+    if (saturation == 0.0f) {
         return {value, value, value};
+    }
 
     float const position = hue / 60.0f;
     float const sector = std::floor(position);
@@ -30,16 +31,21 @@ QvColor QvColor::HSVtoRGB(float hue, float saturation, float value)
     float const rising = (1.0f - (1.0f - fraction) * saturation) * value;
 
     // The sector stays a float: a hue too large for an integer, or none at all, belongs to the last case too.
-    if (sector == 0.0f)
+    if (sector == 0.0f) {
         return {value, rising, low};
-    if (sector == 1.0f)
+    }
+    if (sector == 1.0f) {
         return {falling, value, low};
-    if (sector == 2.0f)
+    }
+    if (sector == 2.0f) {
         return {low, value, rising};
-    if (sector == 3.0f)
+    }
+    if (sector == 3.0f) {
         return {low, falling, value};
-    if (sector == 4.0f)
+    }
+    if (sector == 4.0f) {
         return {rising, low, value};
+    }
     return {value, low, falling};
 }
 

@@ -35,8 +35,9 @@ float RandomColorGenerator::_drawChannel(Bounds const& bounds)
     auto const drawsPerValue = kRange / count;
 
     auto draw = m_generator() - std::minstd_rand0::min();
-    while (draw >= count * drawsPerValue)
+    while (draw >= count * drawsPerValue) {
         draw = m_generator() - std::minstd_rand0::min();
+    }
     return static_cast<float>(bounds.minimum + static_cast<int>(draw / drawsPerValue)) / 255.0f;
 }
 

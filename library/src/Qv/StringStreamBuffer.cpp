@@ -50,8 +50,9 @@ StringStreamBuffer::int_type StringStreamBuffer::underflow()
 
 StringStreamBuffer::int_type StringStreamBuffer::overflow(int_type c)
 {
-    if (traits_type::eq_int_type(c, traits_type::eof()))
+    if (traits_type::eq_int_type(c, traits_type::eof())) {
         return traits_type::eof();
+    }
 
     auto const written = psize();
     auto const read = gsize();
@@ -72,8 +73,9 @@ void StringStreamBuffer::_setPositions(std::size_t written, std::size_t read)
 
     // The standard moves the write position by an int only.
     constexpr int kLargestStep = std::numeric_limits<int>::max();
-    for (; written > kLargestStep; written -= kLargestStep)
+    for (; written > kLargestStep; written -= kLargestStep) {
         pbump(kLargestStep);
+    }
     pbump(static_cast<int>(written));
 }
 

@@ -35,8 +35,9 @@ protected:
     std::string newMessages()
     {
         std::string texts;
-        for (; m_messagesRead < m_log.messages().size(); ++m_messagesRead)
+        for (; m_messagesRead < m_log.messages().size(); ++m_messagesRead) {
             texts += m_log.messages()[m_messagesRead].text;
+        }
         return texts;
     }
 
@@ -129,8 +130,9 @@ TEST_F(QvCSVTable, LoadsWhatOthersWrite)
         NumberTable table(3, 3, -1.0);
         EXPECT_TRUE(load(table, test.text)) << test.what;
         ASSERT_EQ(table.getNumberRows(), test.rows.size()) << test.what;
-        for (std::size_t row = 0; row < test.rows.size(); ++row)
+        for (std::size_t row = 0; row < test.rows.size(); ++row) {
             EXPECT_EQ(cellsOf(table.getRow(row)), test.rows[row]) << test.what;
+        }
     }
     EXPECT_EQ(newMessages(), "");
 }

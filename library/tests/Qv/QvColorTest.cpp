@@ -58,8 +58,9 @@ TEST(QvColor, ConvertsHueSaturationAndValue)
         {6e30f, 1, 1, QvColor::MAGENTA},
     };
 
-    for (auto const& test : cases)
+    for (auto const& test : cases) {
         EXPECT_EQ(QvColor::HSVtoRGB(test.hue, test.saturation, test.value), test.expected) << "hue " << test.hue;
+    }
 }
 
 TEST(QvColor, DrawsChannelsFromTheBytesOfRand)

@@ -35,8 +35,9 @@ TEST(UtfConversion, SkipsBytesThatAreNoText)
         {"a sequence cut by the end", "az\xF0\x9F\x98", L"az"},
     };
 
-    for (auto const& test : cases)
+    for (auto const& test : cases) {
         EXPECT_EQ(UTF8toUTF16(test.bytes), test.expected) << test.what;
+    }
 }
 
 TEST(UtfConversion, SkipsValuesThatAreNoCodePoints)

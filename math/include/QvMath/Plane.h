@@ -59,15 +59,17 @@ public:
     int intersectBoundingSphere(Vector3T<T> const& center, T radius) const
     {
         T const centerDistance = distance(center);
-        if (centerDistance > radius)
+        if (centerDistance > radius) {
             return 1;
+        }
         return centerDistance < -radius ? -1 : 0;
     }
 
     int intersect(BoundingBoxT<T> const& box) const
     {
-        if (distance(box.corner(mLowerCorner)) > 0)
+        if (distance(box.corner(mLowerCorner)) > 0) {
             return 1;
+        }
         return distance(box.corner(mUpperCorner)) < 0 ? -1 : 0;
     }
 

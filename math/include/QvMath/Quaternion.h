@@ -41,7 +41,6 @@ public:
     /// Four numbers in memory. A template, so that "= {}" never means a null pointer.
     template <std::convertible_to<T const*> Pointer>
     requires std::is_pointer_v<Pointer>
-
     constexpr QuaternionT& operator=(Pointer values) { return *this = QuaternionT(static_cast<T const*>(values)); }
 
     constexpr void set(T w, T x, T y, T z) { *this = QuaternionT(w, x, y, z); }

@@ -42,7 +42,6 @@ public:
     /// Four numbers in memory. A template, so that "= {}" never means a null pointer.
     template <std::convertible_to<T const*> Pointer>
     requires std::is_pointer_v<Pointer>
-
     constexpr Vector4T& operator=(Pointer values) { return *this = Vector4T(static_cast<T const*>(values)); }
 
     constexpr void set(T x, T y, T z, T w) { *this = Vector4T(x, y, z, w); }
