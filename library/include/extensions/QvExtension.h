@@ -13,10 +13,12 @@
 #include "extensions/QvFactoryKey.h"
 #include "objects/QvContentID.h"
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <string>
 #include <typeinfo>
 #include <utility>
@@ -61,6 +63,21 @@ public:
 
     /// As a position: behind the last field. As a result: no field.
     static constexpr unsigned long kLastIndex = ~0UL;
+
+    /// Keeps other threads from the errors and information texts while it lives.
+    class TextsLock
+    {
+    public:
+        explicit TextsLock(QvExtension const& extension)
+            : m_errors(extension.m_errorLock)
+            , m_infos(extension.m_infoLock)
+        {
+        }
+
+    private:
+        std::lock_guard<QvPlatform::Mutex> m_errors;
+        std::lock_guard<QvPlatform::Mutex> m_infos;
+    };
 
     QvExtension();
     QvExtension(QvExtension const&) = delete;
@@ -112,7 +129,7 @@ public:
     /// Also names an extension that has no name yet after its type.
     void _setCreationKey(QvFactoryKey const& key);
 
-    QvObject* getOwner() const { return m_owner; }
+    QvObject* getOwner() const { return m_owner.load(std::memory_order_relaxed); }
 
     void _setOwner(QvObject* owner);
 
@@ -238,7 +255,8 @@ private:
 
     /// Owned. No smart pointer: fields that leave the tree while it is deleted still ask for it.
     Qv::QvInputOutputContainer* m_fields = nullptr;
-    QvObject* m_owner = nullptr;
+    /// Changes on the simulation thread. Others look at it before they hand their additions and removals over.
+    std::atomic<QvObject*> m_owner{nullptr};
     QvFactoryKey m_creationKey;
     QvContentID m_contentID;
     IExtension* m_implementation = nullptr;

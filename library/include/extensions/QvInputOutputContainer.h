@@ -43,6 +43,7 @@ public:
     void _notifyPropertyChangedToParents(QvData::FieldBase const& source) const override;
     void _notifyLater(QvData::FieldBase const& field) const override;
 
+    void _setExtensionIsAccumulatingNotifications(bool accumulating);
     void setApplicationModeIsEditing(bool editing);
 
     QvSim::ApplicationContext const& getApplicationContext() const { return m_applicationContext; }
@@ -100,6 +101,8 @@ private:
     void transferConnections() const;
     void tellOutputObserversCount() const;
     void onNameChanged();
+    template <class Change>
+    void changeTree(Change const& change);
 
     QvData::Field<std::string> m_name;
     QvSim::QvExtension* m_owner;

@@ -10,6 +10,7 @@
 #include "objects/QvObject.h"
 #include "objects/QvRestrictedCharacters.h"
 
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -122,10 +123,21 @@ void QvInputOutputContainer::refreshLater(QvData::Reference<FieldBase> const& fi
 
 // Activity
 
+/// What concerns all fields reaches the errors and information texts too, which other threads may be changing.
+template <class Change>
+void QvInputOutputContainer::changeTree(Change const& change)
+{
+    std::optional<QvExtension::TextsLock> lock;
+    if (m_owner) {
+        lock.emplace(*m_owner);
+    }
+    change();
+}
+
 std::int32_t QvInputOutputContainer::_incrementManageCount()
 {
     if (m_manageCount++ == 0) {
-        _setOwnerIsActive(true);
+        changeTree([this] { _setOwnerIsActive(true); });
     }
     return getManageCount();
 }
@@ -133,7 +145,7 @@ std::int32_t QvInputOutputContainer::_incrementManageCount()
 std::int32_t QvInputOutputContainer::_decrementManageCount()
 {
     if (--m_manageCount == 0) {
-        _setOwnerIsActive(false);
+        changeTree([this] { _setOwnerIsActive(false); });
     }
     return getManageCount();
 }
@@ -190,7 +202,12 @@ void QvInputOutputContainer::transferConnections() const
 
 void QvInputOutputContainer::setApplicationModeIsEditing(bool editing)
 {
-    _setApplicationModeIsEditing(editing);
+    changeTree([=, this] { _setApplicationModeIsEditing(editing); });
+}
+
+void QvInputOutputContainer::_setExtensionIsAccumulatingNotifications(bool accumulating)
+{
+    changeTree([=, this] { Container::_setExtensionIsAccumulatingNotifications(accumulating); });
 }
 
 void QvInputOutputContainer::_setApplicationContext(QvSim::ApplicationContext const& context)

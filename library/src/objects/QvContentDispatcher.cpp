@@ -159,10 +159,12 @@ bool QvContentDispatcher::enter(QvExtension* extension, bool content) const
     if (!isHereSince(arrival, extension)) {
         return false;
     }
-    std::lock_guard const lock(m_lock);
-    m_allExtensions.add(extension);
-    if (content) {
-        m_contentExtensions.add(extension);
+    {
+        std::lock_guard const lock(m_lock);
+        m_allExtensions.add(extension);
+        if (content) {
+            m_contentExtensions.add(extension);
+        }
     }
     if (joinsAccumulation(extension)) {
         extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(true);

@@ -11,6 +11,8 @@
 #include <gtest/gtest.h>
 
 #include <stdexcept>
+#include <string>
+#include <thread>
 
 namespace {
 
@@ -159,6 +161,28 @@ TEST(QvExtension, AnObserverMayClearTheErrorsAtEveryChange)
     EXPECT_EQ(extension->getErrorCount(), 0u);
     extension->addError("no water", false);
     EXPECT_EQ(extension->getErrorCount(), 0u);
+}
+
+TEST(QvExtension, GetsErrorsFromOtherThreadsWhileItsStateChanges)
+{
+    constexpr int kRounds = 2000;
+    auto const pump = makeExtension("pump");
+    std::thread reports([&] {
+        for (int i = 0; i < kRounds; ++i) {
+            pump->addError("broken " + std::to_string(i % 7), false);
+            pump->removeError("broken", false);
+        }
+        pump->addError("leaks", false);
+    });
+    Qv::QvInputOutputContainer& fields = *pump->getFieldsContainer();
+    for (int i = 0; i < kRounds; ++i) {
+        fields.setApplicationModeIsEditing(i % 2 == 0);
+        fields._incrementManageCount();
+        fields._setExtensionIsAccumulatingNotifications(i % 2 == 0);
+        fields._decrementManageCount();
+    }
+    reports.join();
+    EXPECT_EQ(pump->getErrorCount(), 1u);
 }
 
 TEST(QvExtension, IsFoundByItsContentIDWhileItLives)
