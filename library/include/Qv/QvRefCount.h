@@ -152,7 +152,8 @@ private:
 
     void deleteOwner() noexcept
     {
-        m_deleted.store(true);
+        // The lock that the notification takes orders it against registrations.
+        m_deleted.store(true, std::memory_order_release);
         notifySubscribers();
         // The object holds this block: both may be gone after this line.
         delete std::exchange(m_owner, nullptr);
