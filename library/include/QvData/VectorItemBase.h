@@ -32,7 +32,7 @@ public:
 
 protected:
     /// Borrows the parent of the vector, so that the item has a place in the tree.
-    void _setParentLink(Container* parent);
+    void _setParentLink(Container* parent) { m_parent = parent; }
 };
 
 } // namespace QvData

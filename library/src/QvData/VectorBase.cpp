@@ -67,6 +67,11 @@ void VectorBase::_addChange(std::size_t start, std::size_t end)
     if (!m_incrementalDataTransfer || !m_tracking) {
         return;
     }
+    // Most writers go from the first element to the last.
+    if (m_changes.empty() || m_changes.back().end < start) {
+        m_changes.push_back({start, end});
+        return;
+    }
     // The changes that the new one overlaps or touches become one with it.
     auto const first = std::partition_point(
         m_changes.begin(), m_changes.end(), [&](Change const& change) { return change.end < start; });

@@ -49,9 +49,4 @@ Types::DataTypeEnum VectorItemBase::getDataType() const
     return getVector()->getDataType();
 }
 
-void VectorItemBase::_setParentLink(Container* parent)
-{
-    m_parent = parent;
-}
-
 } // namespace QvData
