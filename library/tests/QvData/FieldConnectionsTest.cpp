@@ -93,14 +93,15 @@ TEST_F(FieldConnectionsTest, AListenerMayRemoveTheFieldsThatLostTheirConnection)
         char const* cause;
         std::function<void(Container& group, FieldBase& source, FieldBase& sink)> run;
     };
-    for (Case const &tested : {
-             Case{"removal of the source", [](Container&group, auto&, auto&) { group.removeField("source"); }},
-             Case{"removal of the sink", [](Container&group, auto&, auto&) { group.removeField("sink"); }},
-             Case{"deletion of the source", [](Container&, FieldBase&source, auto&) { delete &source; }},
-             Case{"deletion of the sink", [](Container&, auto&, FieldBase&sink) { delete &sink; }},
-             Case{"removal of all", [](Container&group, auto&, auto&) { group.clear(); }},
-             Case{"removal of the group", [](Container&group, auto&, auto&) { group.getParent()->clear(); }},
-         }) {
+    Case const cases[] = {
+        {"removal of the source", [](Container& group, auto&, auto&) { group.removeField("source"); }},
+        {"removal of the sink", [](Container& group, auto&, auto&) { group.removeField("sink"); }},
+        {"deletion of the source", [](Container&, FieldBase& source, auto&) { delete &source; }},
+        {"deletion of the sink", [](Container&, auto&, FieldBase& sink) { delete &sink; }},
+        {"removal of all", [](Container& group, auto&, auto&) { group.clear(); }},
+        {"removal of the group", [](Container& group, auto&, auto&) { group.getParent()->clear(); }},
+    };
+    for (Case const& tested : cases) {
         SCOPED_TRACE(tested.cause);
         Container top("top", nullptr);
         auto* const group = static_cast<Container*>(top.addField("group", QvData::Types::kContainerType));
