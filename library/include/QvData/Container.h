@@ -12,7 +12,8 @@ namespace QvData {
 ///
 /// The container deletes the deletable children that leave it or that it still holds when it dies; other children
 /// belong to the code that declared them and are only detached. A removal is reported to the observers at once, an
-/// addition later, through the root of the tree. A tree is changed by one thread at a time.
+/// addition later, through the root of the tree. An operation that answers a position answers an empty one when an
+/// observer has destroyed the container. A tree is changed by one thread at a time.
 class Container : public FieldBase
 {
 public:

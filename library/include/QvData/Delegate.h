@@ -75,6 +75,9 @@ public:
     /// An exception of an observer reaches the caller; the observers behind it are not called.
     void operator()(Arg argument) const;
 
+    /// A call would do nothing. For the thread that makes the calls: the answer takes no lock.
+    bool callsNobody() const { return m_snapshot.empty() && !m_dirty; }
+
     /// No observer is connected: muted ones do not count.
     bool empty() const;
     /// An observer is registered, connected or muted.

@@ -141,9 +141,9 @@ bool Field<T>::setValidRange(T const& minimum, T const& maximum) requires kHasRa
     if (!m_range.set(minimum, maximum)) {
         return false;
     }
-    NotificationScope const scope(this, this);
+    NotificationScope const scope(this);
     this->_notifyPropertyChangedToParents(*this);
-    if (scope.ownerLives() && m_range._boundToLimit(m_value)) {
+    if (scope.goesOn() && m_range._boundToLimit(m_value)) {
         this->_notifyChanged(*this);
     }
     return true;
@@ -206,10 +206,10 @@ template <class T>
 bool Field<T>::initializeFrom(FieldBase const& source)
 {
     if constexpr (std::same_as<T, QvSim::QvExtension*>) {
-        NotificationScope const scope(this, this);
+        NotificationScope const scope(this);
         bool const isStrong = this->isStrongReference();
         bool const copied = FieldBase::initializeFrom(source);
-        if (scope.ownerLives()) {
+        if (scope.goesOn()) {
             this->enableStrongReference(isStrong);
         }
         return copied;

@@ -140,7 +140,7 @@ T const& FieldArray<T>::operator[](std::size_t index) const
 template <class T>
 void FieldArray<T>::reset()
 {
-    NotificationScope const scope(this, this);
+    NotificationScope const scope(this);
     for (std::size_t i = 0; scope.goesOn() && i < m_items.size(); ++i) {
         m_items[i]->reset();
     }
@@ -169,7 +169,7 @@ bool FieldArray<T>::_insertEnd()
     m_items.push_back(element);
     // Children that are no elements yet, or no longer, stay behind the elements.
     moveChild(m_children.size() - 1, m_items.size());
-    return tellItemObservers({this, kItemAdded, element, m_items.size() - 1});
+    return tellItemObservers(kItemAdded, element, m_items.size() - 1);
 }
 
 template <class T>
@@ -181,7 +181,7 @@ bool FieldArray<T>::resize(std::size_t count)
     if (count == m_items.size()) {
         return true;
     }
-    NotificationScope const scope(this, this);
+    NotificationScope const scope(this);
     bool complete = true;
     try {
         implementation::reserveFor(m_children, count + 1);
@@ -193,7 +193,7 @@ bool FieldArray<T>::resize(std::size_t count)
         }
         for (std::size_t i = oldCount; i > count && complete && m_items.size() > count; --i) {
             std::size_t const index = m_items.size() - 1;
-            complete = dropElement(index) && tellItemObservers({this, kItemRemoved, nullptr, index});
+            complete = dropElement(index) && tellItemObservers(kItemRemoved, nullptr, index);
         }
     } catch (...) {
         // The count has to agree with the elements that there are.
@@ -235,7 +235,7 @@ template <class T>
 T** FieldArray<T>::insert(T** position)
 {
     auto const index = static_cast<std::size_t>(position - m_items.begin());
-    NotificationScope const scope(this, this);
+    NotificationScope const scope(this);
     bool const inserted = insert(index);
     if (!scope.goesOn()) {
         return nullptr;
@@ -250,7 +250,7 @@ T** FieldArray<T>::give(T* element, T** position)
         return m_items.end();
     }
     auto const index = static_cast<std::size_t>(position - m_items.begin());
-    NotificationScope const scope(this, this);
+    NotificationScope const scope(this);
     bool const isTaken = takeOver(*element, index);
     if (!scope.goesOn()) {
         return nullptr;
@@ -302,13 +302,13 @@ bool FieldArray<T>::place(T& element, std::size_t index)
         return false;
     }
     // Nobody needs to hear of an element that is gone again.
-    return !scope.subjectLives() || tellItemObservers({this, kItemAdded, &element, index});
+    return !scope.subjectLives() || tellItemObservers(kItemAdded, &element, index);
 }
 
 template <class T>
 bool FieldArray<T>::renumber(std::size_t first, std::size_t last)
 {
-    NotificationScope const scope(this, this);
+    NotificationScope const scope(this);
     std::exception_ptr failure;
     for (std::size_t index = first; scope.goesOn(); index += first < last ? 1 : -1) {
         try {
@@ -331,7 +331,7 @@ bool FieldArray<T>::renumber(std::size_t first, std::size_t last)
 template <class T>
 bool FieldArray<T>::settleFrom(std::size_t index)
 {
-    NotificationScope const scope(this, this);
+    NotificationScope const scope(this);
     try {
         if (index < m_items.size()) {
             renumber(index, m_items.size() - 1);
@@ -357,7 +357,7 @@ T** FieldArray<T>::positionOf(std::size_t index)
 template <class T>
 bool FieldArray<T>::deleteElement(T* element)
 {
-    NotificationScope const scope(this, this);
+    NotificationScope const scope(this);
     FieldBase* const outer = std::exchange(m_removing, element);
     delete element;
     if (scope.goesOn()) {
@@ -378,7 +378,7 @@ bool FieldArray<T>::dropElement(std::size_t index)
 template <class T>
 bool FieldArray<T>::removeElement(std::size_t index)
 {
-    return dropElement(index) && settleFrom(index) && tellItemObservers({this, kItemRemoved, nullptr, index});
+    return dropElement(index) && settleFrom(index) && tellItemObservers(kItemRemoved, nullptr, index);
 }
 
 template <class T>
@@ -441,7 +441,7 @@ bool FieldArray<T>::moveElement(std::size_t from, std::size_t to)
         notifyArrayChanged(*this);
     }
     if (scope.goesOn()) {
-        m_itemDelegate({this, kItemMoved, element, from});
+        tellItemObservers(kItemMoved, element, from);
     }
     return scope.ownerLives();
 }

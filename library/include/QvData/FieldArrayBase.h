@@ -89,7 +89,7 @@ protected:
 
     /// Sets the count field to the number of elements and tells the observers of the new count and of the array.
     bool updateCount();
-    bool tellItemObservers(ItemEvent const& event);
+    bool tellItemObservers(eItemEventType type, FieldBase* element, std::size_t position);
 
     /// The decimal text of an index.
     static Qv::QvID indexId(std::size_t index);

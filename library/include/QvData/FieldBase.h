@@ -225,6 +225,8 @@ private:
     bool hasObservers() const;
     bool hasConnectedObservers() const;
     void onLastObserverRemoved() const;
+    /// False when whoever heard of it has destroyed the field or its next parent, or has moved them.
+    bool leaveParentFor(Container* next);
     void notifyPathChanged() const;
     void appendPathPrefix(std::string& path, std::size_t following) const;
     void countConnectedOutput(int change) const;

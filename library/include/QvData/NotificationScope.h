@@ -4,8 +4,9 @@
 
 namespace QvData {
 
-/// Tells code that calls observers whether one of them destroyed an object that the code goes on to use. It lives on
-/// the stack of that code; the destructors of fields and delegates report to the scopes of their own thread.
+/// Tells code that calls observers whether one of them destroyed an object that the code goes on to use: it asks before
+/// it touches the object again. A scope lives on the stack of that code; the destructors of fields and delegates report
+/// to the scopes of their own thread.
 class NotificationScope
 {
 public:
@@ -14,6 +15,12 @@ public:
         : m_owner(owner)
         , m_subject(subject)
         , m_outer(std::exchange(s_innermost, this))
+    {
+    }
+
+    /// For an object that calls its own observers and is what they hear of.
+    explicit NotificationScope(void const* object) noexcept
+        : NotificationScope(object, object)
     {
     }
 
@@ -26,7 +33,7 @@ public:
 
     bool subjectLives() const { return m_subject != nullptr; }
 
-    /// There is something left to tell, and somebody to tell it.
+    /// There is something left to tell, and somebody to tell it: both live.
     bool goesOn() const { return m_owner && m_subject; }
 
     static void reportEnd(void const* object) noexcept

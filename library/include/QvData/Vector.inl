@@ -17,11 +17,11 @@ namespace QvData {
 /// Lets the item stand for an element while observers hear of it. One of them may set another element: those that come
 /// after it still hear of the first.
 template <class T>
-class Vector<T>::ItemFocus
+class Vector<T>::ItemFocus : NotificationScope
 {
 public:
     ItemFocus(Vector& vector, std::size_t index)
-        : m_scope(&vector, &vector)
+        : NotificationScope(&vector)
         , m_vector(vector)
         , m_isNested(std::exchange(vector.m_isTellingOfItem, true))
         , m_outerIndex(std::exchange(vector.m_item.m_index, index))
@@ -29,11 +29,9 @@ public:
         vector.m_item._setParentLink(vector.getParent());
     }
 
-    ItemFocus(ItemFocus const&) = delete;
-
     ~ItemFocus()
     {
-        if (m_scope.goesOn()) {
+        if (goesOn()) {
             m_vector.m_isTellingOfItem = m_isNested;
             if (m_isNested) {
                 m_vector.m_item.m_index = m_outerIndex;
@@ -42,7 +40,6 @@ public:
     }
 
 private:
-    NotificationScope const m_scope;
     Vector& m_vector;
     bool const m_isNested;
     std::size_t const m_outerIndex;
@@ -161,8 +158,11 @@ bool Vector<T>::initializeFrom(FieldBase const& source)
             for (int const element : integers->getElements()) {
                 elements.push_back(static_cast<T>(element));
             }
+            NotificationScope const scope(this, &source);
             setElements(elements);
-            FieldInternal::copyFieldInternals(&source, this, false);
+            if (scope.goesOn()) {
+                FieldInternal::copyFieldInternals(&source, this, false);
+            }
             return true;
         }
     }

@@ -54,11 +54,11 @@ FieldBase* findBelow(std::vector<FieldBase*> const& children, char const* path)
 
 /// A child that is on its way out. A deletable one is deleted at the end, unless somebody who hears of its leaving has
 /// deleted it or given it a new parent.
-class Leaver : public NotificationScope
+class Leaver : NotificationScope
 {
 public:
     explicit Leaver(FieldBase& field)
-        : NotificationScope(&field, &field)
+        : NotificationScope(&field)
         , m_field(&field)
         , m_isDeletable(field.isDeletable())
     {
@@ -66,7 +66,7 @@ public:
 
     ~Leaver()
     {
-        if (m_isDeletable && ownerLives() && !m_field->getParent()) {
+        if (m_isDeletable && goesOn() && !m_field->getParent()) {
             delete m_field;
         }
     }
@@ -302,11 +302,8 @@ void Container::appendNewField(FieldBase* field)
 
 bool Container::_addField(FieldBase* field)
 {
-    if (!field || field->m_parent == this) {
+    if (!field || field->m_parent == this || !field->leaveParentFor(this)) {
         return false;
-    }
-    if (field->m_parent) {
-        field->m_parent->_removeField(field);
     }
     adopt(field, m_children.end());
     return true;
@@ -314,15 +311,12 @@ bool Container::_addField(FieldBase* field)
 
 Container::iterator Container::_addField(FieldBase* field, iterator position)
 {
-    if (field->m_parent == this) {
-        return std::find(m_children.begin(), m_children.end(), field);
-    }
     auto const index = position - m_children.begin();
-    if (field->m_parent) {
-        field->m_parent->_removeField(field);
+    NotificationScope const scope(this);
+    if (field->m_parent != this && field->leaveParentFor(this)) {
+        adopt(field, m_children.begin() + std::min<std::ptrdiff_t>(index, std::ssize(m_children)));
     }
-    adopt(field, m_children.begin() + index);
-    return m_children.begin() + index;
+    return scope.goesOn() ? std::find(m_children.begin(), m_children.end(), field) : iterator();
 }
 
 FieldBase* Container::addField(Qv::QvID const& id, Types::DataTypeEnum const& type)
@@ -422,11 +416,11 @@ void Container::_removeField(iterator position)
         return;
     }
     // The connections of the fields below it end now, too: whoever hears of that may destroy this container.
-    NotificationScope const scope(this, this);
+    NotificationScope const scope(this);
     if (field->isDeletable()) {
         delete field;
     }
-    if (scope.ownerLives()) {
+    if (scope.goesOn()) {
         _notifyChanged(*this);
     }
 }
@@ -460,16 +454,15 @@ bool Container::removeField(Qv::QvID const& id)
 Container::iterator Container::erase(iterator position)
 {
     auto const index = position - m_children.begin();
-    NotificationScope const scope(this, this);
+    NotificationScope const scope(this);
     _removeField(position);
-    return scope.ownerLives() ? m_children.begin() + std::min<std::ptrdiff_t>(index, std::ssize(m_children))
-                              : iterator();
+    return scope.goesOn() ? m_children.begin() + std::min<std::ptrdiff_t>(index, std::ssize(m_children)) : iterator();
 }
 
 void Container::clear()
 {
-    NotificationScope const scope(this, this);
-    while (scope.ownerLives() && !m_children.empty()) {
+    NotificationScope const scope(this);
+    while (scope.goesOn() && !m_children.empty()) {
         Leaver const leaver(*m_children.back());
         FieldBase* const child = leaver.get();
         if (child->m_parent != this) {
@@ -571,10 +564,11 @@ FieldBase* Container::clone(Qv::QvID const& id, Container* parent) const
     }
     // Arrays report each element that they get: nobody is to hear of a copy that is not complete.
     FieldBase* const complete = copy.release();
+    NotificationScope const scope(complete);
     if (parent) {
         parent->_addField(complete);
     }
-    return complete;
+    return scope.goesOn() ? complete : nullptr;
 }
 
 void Container::reset()

@@ -20,28 +20,25 @@ namespace QvData {
 namespace {
 
 /// Lets the array rename one of its elements. Whoever hears of the new name may destroy it.
-class Unlocked
+class Unlocked : NotificationScope
 {
 public:
     explicit Unlocked(FieldBase& element)
-        : m_element(element)
-        , m_scope(&element, &element)
+        : NotificationScope(&element)
+        , m_element(element)
     {
         m_element._setDeletable(true);
     }
 
-    Unlocked(Unlocked const&) = delete;
-
     ~Unlocked()
     {
-        if (m_scope.goesOn()) {
+        if (goesOn()) {
             m_element._setDeletable(false);
         }
     }
 
 private:
     FieldBase& m_element;
-    NotificationScope const m_scope;
 };
 
 } // namespace
@@ -93,14 +90,17 @@ bool FieldArrayBase::takeComponents(FieldBase const& source)
                            m_itemType == Types::kShortType || m_itemType == Types::kUnsignedShortType ||
                            m_itemType == Types::kDoubleType;
     auto const take = [&](auto const& value, std::size_t count) {
+        NotificationScope const scope(this, &source);
         if (!isNumeric || !resize(count)) {
             return false;
         }
-        for (std::size_t i = 0; i < count; ++i) {
+        for (std::size_t i = 0; scope.goesOn() && i < count && i < size(); ++i) {
             at(i).setValue<double>(value[i]);
         }
-        FieldInternal::copyFieldInternals(&source, this, false);
-        return true;
+        if (scope.goesOn()) {
+            FieldInternal::copyFieldInternals(&source, this, false);
+        }
+        return scope.goesOn();
     };
     switch (source.getType()) {
     case Types::kVector2Type:
@@ -152,7 +152,7 @@ bool FieldArrayBase::admitsChange(int change) const
 
 bool FieldArrayBase::updateCount()
 {
-    NotificationScope const scope(this, this);
+    NotificationScope const scope(this);
     m_size = static_cast<unsigned int>(size());
     if (scope.goesOn()) {
         notifyArrayChanged(m_size);
@@ -163,10 +163,14 @@ bool FieldArrayBase::updateCount()
     return scope.goesOn();
 }
 
-bool FieldArrayBase::tellItemObservers(ItemEvent const& event)
+bool FieldArrayBase::tellItemObservers(eItemEventType type, FieldBase* element, std::size_t position)
 {
-    NotificationScope const scope(this, this);
-    m_itemDelegate(event);
+    // Few arrays have item observers: no event is made for the others.
+    if (m_itemDelegate.callsNobody()) {
+        return true;
+    }
+    NotificationScope const scope(this);
+    m_itemDelegate({this, type, element, position});
     return scope.goesOn();
 }
 

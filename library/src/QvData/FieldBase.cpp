@@ -262,27 +262,33 @@ bool FieldBase::setParent(Container* parent)
     if (parent && parent->_isSelfOrBelow(*this)) {
         return false;
     }
-    if (m_parent) {
-        // Whoever hears of it may move or destroy both.
-        NotificationScope const scope(this, parent ? static_cast<FieldBase*>(parent) : this);
-        m_parent->_removeField(this);
-        if (!scope.goesOn() || m_parent || (parent && parent->_isSelfOrBelow(*this))) {
-            return false;
-        }
+    if (!leaveParentFor(parent)) {
+        return false;
     }
+    // An application that keeps nothing for later reports the addition at once.
+    NotificationScope const scope(this);
     if (parent) {
         parent->_addField(this);
-    } else {
-        _setParentHasObservers(false);
-        _setParentHasConnections(false);
     }
-    notifyPathChanged();
+    if (scope.goesOn()) {
+        notifyPathChanged();
+    }
     return true;
+}
+
+bool FieldBase::leaveParentFor(Container* next)
+{
+    if (!m_parent) {
+        return true;
+    }
+    NotificationScope const scope(this, next ? static_cast<FieldBase*>(next) : this);
+    m_parent->_removeField(this);
+    return scope.goesOn() && !m_parent && !(next && next->_isSelfOrBelow(*this));
 }
 
 void FieldBase::notifyPathChanged() const
 {
-    NotificationScope const scope(this, this);
+    NotificationScope const scope(this);
     _notifyPropertyChangedToParents(*this);
     if (scope.goesOn()) {
         _notifyPropertyChangedToChildren(*this);

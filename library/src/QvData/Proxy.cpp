@@ -15,30 +15,27 @@ namespace QvData {
 namespace {
 
 /// False while the proxy forwards a call already, and when an observer of a linked field has destroyed the proxy.
-class Forwarding
+class Forwarding : NotificationScope
 {
 public:
     Forwarding(Proxy const& proxy, bool& active)
-        : m_scope(&proxy, &proxy)
+        : NotificationScope(&proxy)
         , m_active(active)
         , m_isOutermost(!active)
     {
         m_active = true;
     }
 
-    Forwarding(Forwarding const&) = delete;
-
     ~Forwarding()
     {
-        if (m_scope.goesOn()) {
+        if (goesOn()) {
             m_active = !m_isOutermost;
         }
     }
 
-    explicit operator bool() const { return m_isOutermost && m_scope.goesOn(); }
+    explicit operator bool() const { return m_isOutermost && goesOn(); }
 
 private:
-    NotificationScope const m_scope;
     bool& m_active;
     bool const m_isOutermost;
 };
@@ -311,7 +308,7 @@ bool Proxy::removeLink(QvSim::QvContentReference const& reference, std::string c
 
 unsigned int Proxy::removeInvalidLinks()
 {
-    NotificationScope const scope(this, this);
+    NotificationScope const scope(this);
     unsigned int count = 0;
     while (scope.goesOn() && _removeLink([](Link const& link) { return !link.getField(); })) {
         ++count;

@@ -5,6 +5,7 @@
 #include "QvData/FieldArray.h"
 #include "QvData/FilenameField.h"
 #include "QvData/MatrixElements.h"
+#include "QvData/NotificationScope.h"
 #include "QvData/Proxy.h"
 #include "QvData/VectorBase.h"
 #include "QvMath/Transformation.h"
@@ -267,17 +268,15 @@ Numbers numbersOf(FieldBase const& field)
 }
 
 template <class Number>
-bool fillArray(FieldBase& sink, Numbers const& numbers, std::size_t count)
+bool fillArray(FieldArray<Field<Number>>& array, Numbers const& numbers, std::size_t count)
 {
-    auto* array = asArrayOf<Number>(sink);
-    if (!array)
-        return false;
+    // Who hears of an element may shrink the array or destroy it.
+    NotificationScope const scope(&array);
     // The range of the array's size may refuse it.
-    if (!array->resize(count))
+    if (!array.resize(count) && scope.goesOn())
         return false;
-    // An observer of an item may shrink the array.
-    for (std::size_t i = 0; i < count && i < array->size(); ++i)
-        array->at(i).setValue(convertNumber<Number>(numbers[i]));
+    for (std::size_t i = 0; scope.goesOn() && i < count && i < array.size(); ++i)
+        array[i].setValue(convertNumber<Number>(numbers[i]));
     return true;
 }
 
@@ -287,8 +286,12 @@ bool valueIntoArray(FieldBase const& source, FieldBase& sink)
     if (count == 0)
         return false;
     const Numbers numbers = numbersOf(source);
-    return fillArray<double>(sink, numbers, count) || fillArray<int>(sink, numbers, count) ||
-           (source.getType() != Types::kTransformType && fillArray<unsigned int>(sink, numbers, count));
+    if (auto* array = asArrayOf<double>(sink))
+        return fillArray(*array, numbers, count);
+    if (auto* array = asArrayOf<int>(sink))
+        return fillArray(*array, numbers, count);
+    auto* array = source.getType() == Types::kTransformType ? nullptr : asArrayOf<unsigned int>(sink);
+    return array && fillArray(*array, numbers, count);
 }
 
 template <class Number>

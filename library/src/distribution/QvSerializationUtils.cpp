@@ -533,7 +533,7 @@ private:
         }
         target.recordSize = read<std::uint32_t>(m_stream);
         // Who hears of a value may destroy the container: the rest of the record is dropped.
-        const NotificationScope scope(target.container, target.container);
+        const NotificationScope scope(target.container);
         bool result = true;
         const auto readChildren = [&] {
             for (std::uint32_t i = 0; i < target.recordSize && result && !m_stream.fail(); ++i)

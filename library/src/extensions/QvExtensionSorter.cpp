@@ -141,11 +141,11 @@ void QvExtensionSorter::_removeConnection(Qv::QvConnectionBase* connection)
             _removeConnectionsFromMap(connection, record);
             QvData::FieldBase* const sink = connection->getSink();
             // Whoever hears of it at the source may destroy the sink.
-            QvData::NotificationScope const scope(sink, sink);
+            QvData::NotificationScope const scope(sink);
             if (QvData::FieldBase* const source = connection->getSource()) {
                 source->_removeConnection(connection);
             }
-            if (scope.ownerLives()) {
+            if (scope.goesOn()) {
                 sink->_removeConnection(connection);
             }
         }

@@ -330,10 +330,13 @@ TEST(FieldArrayDestructionTest, AnObserverOfAChangeMayDestroyTheArray)
 
     Array other("other", nullptr);
     other.resize(3);
+    Field<QvMath::Vector3T<double>> const vector("vector", {1, 2, 3}, nullptr);
     std::vector<std::function<void()>> const valueChanges{
         [&] { array->reset(); },
         [&] { array->copyValue(other); },
         [&] { array->initializeFrom(other); },
+        [&] { array->copyValue(vector); },
+        [&] { array->initializeFrom(vector); },
     };
     for (auto const& change : valueChanges) {
         array = std::make_unique<Array>("array", nullptr);

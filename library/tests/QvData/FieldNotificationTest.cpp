@@ -177,6 +177,26 @@ TEST_F(FieldNotificationTest, AMoveEndsWhenItsReportRemovesTheNewParent)
     delete m_speed;
 }
 
+TEST_F(FieldNotificationTest, AnAdditionThatIsReportedAtOnceMayBeUndone)
+{
+    /// As the tree of an extension whose application keeps nothing for later.
+    struct Root : Container
+    {
+        Root()
+            : Container("root", nullptr)
+        {
+        }
+
+        void _notifyLater(FieldBase const& field) const override { field.refreshObservers(); }
+    } root;
+
+    root.addObserver([&](FieldBase const&) { root.removeField("speed"); });
+    EXPECT_TRUE(m_speed->setParent(&root));
+    EXPECT_TRUE(root.empty());
+    EXPECT_EQ(m_group->clone("speed", &root), nullptr);
+    EXPECT_TRUE(root.insert(root.begin(), "speed", QvData::Types::kIntegerType) == root.end());
+}
+
 TEST_F(FieldNotificationTest, ChangingAValueAllocatesNothing)
 {
     Field<int> unwatched("unwatched", nullptr);
