@@ -68,11 +68,13 @@ void readVectorPODS(std::istream& stream, V& values)
     static_assert(std::is_trivially_copyable_v<typename V::value_type>);
     std::uint64_t count = 0;
     bufRead(stream, reinterpret_cast<char*>(&count), sizeof count);
-    if (count > 102400)
+    if (count > 102400) {
         throw SuspiciousData();
+    }
     values.resize(count);
-    if (count != 0)
+    if (count != 0) {
         bufRead(stream, reinterpret_cast<char*>(values.data()), count * sizeof(typename V::value_type));
+    }
 }
 
 /// The version of the records. Whoever stores a record stores it beside, and hands it to the reader.

@@ -29,13 +29,16 @@ namespace QvSim {
 
 QvObject* rootOf(QvExtension* extension)
 {
-    if (!extension)
+    if (!extension) {
         return nullptr;
+    }
     QvObject* object = extension->toObject();
-    if (!object)
+    if (!object) {
         object = extension->getOwner();
-    while (object && object->getOwner())
+    }
+    while (object && object->getOwner()) {
         object = object->getOwner();
+    }
     return object;
 }
 
@@ -50,14 +53,16 @@ char const* SuspiciousData::what() const noexcept
 
 void bufWrite(std::ostream& stream, char const* data, long count)
 {
-    if (stream.good() && stream.rdbuf()->sputn(data, count) != count)
+    if (stream.good() && stream.rdbuf()->sputn(data, count) != count) {
         stream.setstate(std::ios_base::badbit);
+    }
 }
 
 void bufRead(std::istream& stream, char* data, long count)
 {
-    if (!stream.fail() && stream.rdbuf()->sgetn(data, count) != count)
+    if (!stream.fail() && stream.rdbuf()->sgetn(data, count) != count) {
         stream.setstate(std::ios_base::eofbit | std::ios_base::failbit);
+    }
 }
 
 std::string readBytes(std::istream& stream, std::uint64_t count)
@@ -65,12 +70,13 @@ std::string readBytes(std::istream& stream, std::uint64_t count)
     constexpr std::uint64_t kStep = 1 << 16;
     std::string bytes;
     while (bytes.size() < count && !stream.fail()) {
-        const std::size_t start = bytes.size();
+        std::size_t const start = bytes.size();
         bytes.resize(start + std::min(count - start, std::max<std::uint64_t>(kStep, start)));
         bufRead(stream, bytes.data() + start, static_cast<long>(bytes.size() - start));
     }
-    if (stream.fail())
+    if (stream.fail()) {
         bytes.clear();
+    }
     return bytes;
 }
 
@@ -78,7 +84,7 @@ void skipBytes(std::istream& stream, std::uint64_t count)
 {
     std::array<char, 4096> buffer;
     while (count != 0 && !stream.fail()) {
-        const std::uint64_t step = std::min<std::uint64_t>(count, buffer.size());
+        std::uint64_t const step = std::min<std::uint64_t>(count, buffer.size());
         bufRead(stream, buffer.data(), static_cast<long>(step));
         count -= step;
     }
@@ -135,7 +141,7 @@ bool isExtensionType(DataTypeEnum type)
 
 VectorSerializer& serializerOf(VectorBase& vector, SerializerMap& serializers)
 {
-    const VectorReference key(&vector);
+    VectorReference const key(&vector);
     auto entry = serializers.find(key);
     // The entry of a vector that is gone, at the address of this one.
     if (entry != serializers.end() && !entry->first) {
@@ -165,7 +171,7 @@ public:
 
     bool writeField(FieldBase const& field) const
     {
-        const DataTypeEnum type = field.getType();
+        DataTypeEnum const type = field.getType();
         if (isExtensionType(type)) {
             writeExtension(typed<QvExtension*>(field));
             return true;
@@ -249,8 +255,9 @@ private:
     {
         T const& value = typed<T>(field).getValue();
         std::array<double, Count> components;
-        for (std::size_t i = 0; i < Count; ++i)
+        for (std::size_t i = 0; i < Count; ++i) {
             components[i] = value[i];
+        }
         write(m_stream, components);
     }
 
@@ -260,8 +267,9 @@ private:
     {
         double const* const storage = elementsOf(typed<T>(field).getValue());
         std::array<double, 4 * Rows> elements;
-        for (std::size_t i = 0; i < elements.size(); ++i)
+        for (std::size_t i = 0; i < elements.size(); ++i) {
             elements[i] = storage[i / 4 + i % 4 * 4];
+        }
         write(m_stream, elements);
     }
 
@@ -278,7 +286,7 @@ private:
     void writeExtension(Field<QvExtension*> const& field) const
     {
         serializeExtensionReference(m_stream, field.getValue(), rootOf(field.getOwnerExtension()));
-        const auto [first, second] = field.getContentId().getRawIDAsWords();
+        auto const [first, second] = field.getContentId().getRawIDAsWords();
         write(m_stream, std::array<std::uint64_t, 2>{first, second});
     }
 
@@ -290,19 +298,22 @@ private:
         if (vector.getDataType() == Types::kStringType) {
             auto const& texts = static_cast<Vector<std::string> const&>(vector).getElements();
             write(m_stream, static_cast<std::uint32_t>(texts.size()));
-            for (std::string const& text : texts)
+            for (std::string const& text : texts) {
                 writeString(m_stream, text);
+            }
         } else if (!m_serializers) {
-            const std::uint32_t size = static_cast<std::uint32_t>(vector.getRawMemorySize());
+            std::uint32_t const size = static_cast<std::uint32_t>(vector.getRawMemorySize());
             write(m_stream, static_cast<std::uint32_t>(vector.size()));
             write(m_stream, size);
-            if (size != 0)
+            if (size != 0) {
                 bufWrite(m_stream, static_cast<char const*>(vector.getRawMemory()), size);
+            }
         } else {
-            const bool complete = m_completeVectors || !vector.isIncrementalDataTransferEnabled();
-            const bool wentWhole = serializerOf(vector, *m_serializers).serialize(m_stream, complete);
-            if (!wentWhole && m_segmentedVectors)
+            bool const complete = m_completeVectors || !vector.isIncrementalDataTransferEnabled();
+            bool const wentWhole = serializerOf(vector, *m_serializers).serialize(m_stream, complete);
+            if (!wentWhole && m_segmentedVectors) {
                 m_segmentedVectors->emplace_back(&vector);
+            }
         }
     }
 
@@ -316,11 +327,13 @@ private:
 void warn(std::atomic<unsigned>& count, std::string const& text)
 {
     constexpr unsigned kLargestCount = 20;
-    if (count >= kLargestCount)
+    if (count >= kLargestCount) {
         return;
+    }
     Qv::LogWarn("%s", text.c_str());
-    if (++count == kLargestCount)
+    if (++count == kLargestCount) {
         Qv::LogWarn("QvContentSerialization: suppressing further field type warnings.\n");
+    }
 }
 
 std::string extensionNameOf(FieldBase const& field)
@@ -339,8 +352,9 @@ VectorBase* makeVectorAmong(DataTypeEnum itemType, Qv::QvID const& id, Container
 {
     VectorBase* vector = nullptr;
     ((ValueTraits<Items>::kDataType == itemType ? void(vector = new Vector<Items>(id, parent)) : void()), ...);
-    if (vector)
+    if (vector) {
         vector->_setDeletable(true);
+    }
     return vector;
 }
 
@@ -373,8 +387,8 @@ public:
             return false;
         }
         // The filter hears of the field in any case; a record of another type than the field's is never set.
-        const bool wanted = (field.isValid() || !validOnly) && m_filter(field, type);
-        const bool apply = wanted && isSameKind(field.getType(), type);
+        bool const wanted = (field.isValid() || !validOnly) && m_filter(field, type);
+        bool const apply = wanted && isSameKind(field.getType(), type);
 
         if (isExtensionType(type)) {
             readExtension(field, apply);
@@ -412,7 +426,7 @@ public:
             readComponents<QvMath::QuaternionT<double>, 4>(field, apply);
             return true;
         case Types::kColorType: {
-            const auto [r, g, b, a] = read<std::array<float, 4>>(m_stream);
+            auto const [r, g, b, a] = read<std::array<float, 4>>(m_stream);
             set<Qv::QvColor>(field, apply, Qv::QvColor(r, g, b, a));
             return true;
         }
@@ -423,9 +437,10 @@ public:
             readRows<QvMath::Matrix44T<double>, 4>(field, apply);
             return true;
         case Types::kEnumerationType: {
-            const std::int32_t value = read<std::int32_t>(m_stream);
-            if (apply && !m_stream.fail())
+            std::int32_t const value = read<std::int32_t>(m_stream);
+            if (apply && !m_stream.fail()) {
                 typed<Qv::QvEnum>(field) = value;
+            }
             return true;
         }
         case Types::kStringType:
@@ -463,56 +478,64 @@ private:
     template <class T>
     void set(FieldBase& field, bool apply, T const& value)
     {
-        if (apply && !m_stream.fail())
+        if (apply && !m_stream.fail()) {
             typed<T>(field).setValue(value);
+        }
     }
 
     template <class T, std::size_t Count>
     void readComponents(FieldBase& field, bool apply)
     {
-        const auto components = read<std::array<double, Count>>(m_stream);
+        auto const components = read<std::array<double, Count>>(m_stream);
         T value;
-        for (std::size_t i = 0; i < Count; ++i)
+        for (std::size_t i = 0; i < Count; ++i) {
             value[i] = components[i];
+        }
         set<T>(field, apply, value);
     }
 
     template <class T, std::size_t Rows>
     void readRows(FieldBase& field, bool apply)
     {
-        const auto elements = read<std::array<double, 4 * Rows>>(m_stream);
+        auto const elements = read<std::array<double, 4 * Rows>>(m_stream);
         T value = ValueTraits<T>::defaultValue();
-        for (std::size_t i = 0; i < elements.size(); ++i)
+        for (std::size_t i = 0; i < elements.size(); ++i) {
             elementsOf(value)[i / 4 + i % 4 * 4] = elements[i];
+        }
         set<T>(field, apply, value);
     }
 
     void readMaterial(FieldBase& field, bool apply)
     {
-        const std::string name = readText();
-        if (!apply || m_stream.fail())
+        std::string const name = readText();
+        if (!apply || m_stream.fail()) {
             return;
+        }
         auto& material = typed<Qv::QvMaterial*>(field);
         char const* const current = material.getMaterialName();
-        if (current && name == current)
+        if (current && name == current) {
             return;
-        if (name.empty())
+        }
+        if (name.empty()) {
             material.setValue(nullptr);
-        else
+        } else {
             material.setMaterialByName(name);
+        }
     }
 
     void readExtension(FieldBase& field, bool apply)
     {
-        const std::string path = readText();
-        const auto [first, second] = read<std::array<std::uint64_t, 2>>(m_stream);
-        if (!apply || m_stream.fail())
+        std::string const path = readText();
+        auto const [first, second] = read<std::array<std::uint64_t, 2>>(m_stream);
+        if (!apply || m_stream.fail()) {
             return;
+        }
         QvExtension* extension = QvContentPath(path, rootOf(field.getOwnerExtension())).getExtension();
         if (!extension) {
-            const auto candidates = QvContentRegistry::getExtensionsFromRawID({first, second});
-            if (candidates.begin() != candidates.end())
+            auto const candidates = QvContentRegistry::getExtensionsFromRawID({first, second});
+            if (candidates.begin() != candidates.end()) {
                 extension = *candidates.begin();
+            }
         }
         typed<QvExtension*>(field).setValue(extension);
     }
@@ -533,16 +556,18 @@ private:
         }
         target.recordSize = read<std::uint32_t>(m_stream);
         // Who hears of a value may destroy the container: the rest of the record is dropped.
-        const NotificationScope scope(target.container);
+        NotificationScope const scope(target.container);
         bool result = true;
-        const auto readChildren = [&] {
-            for (std::uint32_t i = 0; i < target.recordSize && result && !m_stream.fail(); ++i)
+        auto const readChildren = [&] {
+            for (std::uint32_t i = 0; i < target.recordSize && result && !m_stream.fail(); ++i) {
                 result = readChild(scope.goesOn() ? target : ContainerTarget{}, i);
+            }
         };
-        if (auto* const connection = dynamic_cast<QvContent::ConnectionData*>(&field))
+        if (auto* const connection = dynamic_cast<QvContent::ConnectionData*>(&field)) {
             connection->_edit(readChildren);
-        else
+        } else {
             readChildren();
+        }
         --m_depth;
         return result;
     }
@@ -559,17 +584,20 @@ private:
 
     bool readChild(ContainerTarget const& target, std::uint32_t index)
     {
-        const auto [typeCode, idValue] = read<std::array<std::int32_t, 2>>(m_stream);
-        if (m_stream.fail())
+        auto const [typeCode, idValue] = read<std::array<std::int32_t, 2>>(m_stream);
+        if (m_stream.fail()) {
             return true;
-        const auto type = static_cast<DataTypeEnum>(typeCode);
-        const Qv::QvID id(idValue);
+        }
+        auto const type = static_cast<DataTypeEnum>(typeCode);
+        Qv::QvID const id(idValue);
 
         FieldBase* const child = target.container ? findChild(*target.container, id, index) : nullptr;
-        if (target.makeMissing && !target.array && !canTake(child, type) && (!child || child->isDeletable()))
+        if (target.makeMissing && !target.array && !canTake(child, type) && (!child || child->isDeletable())) {
             return readIntoNewChild(target, child, id, type);
-        if (!child)
+        }
+        if (!child) {
             return readField(FieldBase::getInvalidField(), type, true);
+        }
         if (target.array && child == &target.array->getSizeField() && type == Types::kUnsignedIntegerType) {
             readArraySize(target);
             return true;
@@ -588,9 +616,10 @@ private:
     static FieldBase* findChild(Container& container, Qv::QvID const& id, std::uint32_t index)
     {
         auto const& children = container.getChildren();
-        if (index < children.size() && children[index]->getID() == id)
+        if (index < children.size() && children[index]->getID() == id) {
             return children[index];
-        const auto child = container._findField(id);
+        }
+        auto const child = container._findField(id);
         return child == container.end() ? nullptr : *child;
     }
 
@@ -600,20 +629,22 @@ private:
         constexpr std::uint32_t kAlwaysPlausible = 1 << 16;
         constexpr std::uint64_t kSmallestRecord = 2 * sizeof(std::uint32_t);
         Field<unsigned int>& field = target.array->getSizeField();
-        const bool apply = m_filter(field, Types::kUnsignedIntegerType);
-        const std::uint32_t size = read<std::uint32_t>(m_stream);
-        if (size >= target.recordSize || (size > kAlwaysPlausible && size > bytesLeft() / kSmallestRecord))
+        bool const apply = m_filter(field, Types::kUnsignedIntegerType);
+        std::uint32_t const size = read<std::uint32_t>(m_stream);
+        if (size >= target.recordSize || (size > kAlwaysPlausible && size > bytesLeft() / kSmallestRecord)) {
             m_stream.setstate(std::ios_base::failbit);
+        }
         set<unsigned int>(field, apply, size);
     }
 
     std::uint64_t bytesLeft()
     {
         std::streambuf& buffer = *m_stream.rdbuf();
-        const std::streamoff here = buffer.pubseekoff(0, std::ios_base::cur, std::ios_base::in);
-        if (here == -1)
+        std::streamoff const here = buffer.pubseekoff(0, std::ios_base::cur, std::ios_base::in);
+        if (here == -1) {
             return std::max<std::streamsize>(buffer.in_avail(), 0);
-        const std::streamoff end = buffer.pubseekoff(0, std::ios_base::end, std::ios_base::in);
+        }
+        std::streamoff const end = buffer.pubseekoff(0, std::ios_base::end, std::ios_base::in);
         buffer.pubseekpos(here, std::ios_base::in);
         return end - here;
     }
@@ -622,13 +653,15 @@ private:
     bool readIntoNewChild(ContainerTarget const& target, FieldBase* former, Qv::QvID const& id, DataTypeEnum type)
     {
         Container& parent = *target.container;
-        if (target.diffItem && !former)
+        if (target.diffItem && !former) {
             former = target.diffItem->getField();
-        if (former)
+        }
+        if (former) {
             parent._removeField(parent._findField(former->getID()));
+        }
 
         if (type == Types::kVectorType) {
-            const std::uint32_t itemType = read<std::uint32_t>(m_stream);
+            std::uint32_t const itemType = read<std::uint32_t>(m_stream);
             VectorBase* const vector = makeVector(static_cast<DataTypeEnum>(itemType), id, &parent);
             FieldBase& field = vector ? *vector : FieldBase::getInvalidField();
             return readVector(field, vector && m_filter(field, type), itemType);
@@ -639,7 +672,7 @@ private:
 
     bool readVector(FieldBase& field, bool apply, std::uint32_t recordType)
     {
-        const auto itemType = static_cast<DataTypeEnum>(recordType);
+        auto const itemType = static_cast<DataTypeEnum>(recordType);
         VectorBase* const vector = apply ? static_cast<VectorBase*>(&field) : nullptr;
         if (vector && !m_stream.fail() && vector->getDataType() != itemType) {
             Qv::LogDebug("QvContentSerialization: Failed to deserialize vector data field %s.%s, vector item data type "
@@ -647,42 +680,48 @@ private:
                 extensionNameOf(field).c_str(), field.getPath().c_str());
             return false;
         }
-        if (itemType == Types::kStringType)
+        if (itemType == Types::kStringType) {
             readTexts(static_cast<Vector<std::string>*>(vector));
-        else if (!m_serializers)
+        } else if (!m_serializers) {
             readItems(vector);
-        else if (vector)
+        } else if (vector) {
             serializerOf(*vector, *m_serializers).deserialize(m_stream, true);
-        else
+        } else {
             VectorSerializer(nullptr).deserialize(m_stream, false);
+        }
         return true;
     }
 
     void readTexts(Vector<std::string>* vector)
     {
-        const std::uint32_t count = read<std::uint32_t>(m_stream);
+        std::uint32_t const count = read<std::uint32_t>(m_stream);
         Qv::QvArray<std::string> texts;
-        for (std::uint32_t i = 0; i < count && !m_stream.fail(); ++i)
+        for (std::uint32_t i = 0; i < count && !m_stream.fail(); ++i) {
             texts.push_back(readText());
-        if (!vector || m_stream.fail())
+        }
+        if (!vector || m_stream.fail()) {
             return;
-        if (!std::equal(texts.begin(), texts.end(), vector->getElements().begin(), vector->getElements().end()))
+        }
+        if (!std::equal(texts.begin(), texts.end(), vector->getElements().begin(), vector->getElements().end())) {
             vector->setElements(texts);
+        }
     }
 
     void readItems(VectorBase* vector)
     {
-        const std::uint32_t count = read<std::uint32_t>(m_stream);
-        const std::uint32_t size = read<std::uint32_t>(m_stream);
+        std::uint32_t const count = read<std::uint32_t>(m_stream);
+        std::uint32_t const size = read<std::uint32_t>(m_stream);
         if (!vector) {
             skipBytes(m_stream, size);
             return;
         }
         std::string items = readBytes(m_stream, size);
-        if (!m_stream.fail() && std::uint64_t(count) * itemSizeOf(vector->getDataType()) > items.size())
+        if (!m_stream.fail() && std::uint64_t(count) * itemSizeOf(vector->getDataType()) > items.size()) {
             m_stream.setstate(std::ios_base::failbit);
-        if (m_stream.fail())
+        }
+        if (m_stream.fail()) {
             return;
+        }
         if (count == 0) {
             vector->resize(0);
             return;
@@ -708,8 +747,9 @@ private:
 void writeString(std::ostream& stream, std::string const& text)
 {
     write<std::uint64_t>(stream, text.size());
-    if (!text.empty())
+    if (!text.empty()) {
         bufWrite(stream, text.data(), static_cast<long>(text.size()));
+    }
 }
 
 void readString(std::istream& stream, std::string& text)

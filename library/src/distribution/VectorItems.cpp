@@ -28,8 +28,9 @@ std::size_t itemSizeOf(QvData::Types::DataTypeEnum itemType)
 
 void cleanItems(QvData::Types::DataTypeEnum itemType, char* data, std::size_t length)
 {
-    if (itemType == QvData::Types::kBooleanType)
+    if (itemType == QvData::Types::kBooleanType) {
         std::transform(data, data + length, data, [](char byte) -> char { return byte != 0; });
+    }
 }
 
 } // namespace QvSim::QvSerializationUtils

@@ -41,8 +41,9 @@ template <class Segments>
 std::uint64_t payloadSizeOf(Segments const& segments)
 {
     std::uint64_t size = 0;
-    for (Segment const& segment : segments)
+    for (Segment const& segment : segments) {
         size += sizeof(Segment) + segment.length;
+    }
     return size;
 }
 
@@ -81,25 +82,28 @@ VectorSerializer::~VectorSerializer() = default;
 
 bool VectorSerializer::serialize(std::ostream& stream, bool complete)
 {
-    if (!m_vector || !m_vector->isValid())
+    if (!m_vector || !m_vector->isValid()) {
         return false;
-    const std::size_t count = m_vector->size();
-    const std::size_t size = m_vector->getRawMemorySize();
+    }
+    std::size_t const count = m_vector->size();
+    std::size_t const size = m_vector->getRawMemorySize();
     if (size > kLargestMemory) {
         stream.setstate(std::ios_base::badbit);
         return false;
     }
 
-    const bool dump = mDumpInitialVectorContent && count != 0 && m_copy->size() == 0;
+    bool const dump = mDumpInitialVectorContent && count != 0 && m_copy->size() == 0;
     // Small vectors leave the copy as it was. That of a large one is what the receivers hold.
-    const bool large = size > kAlwaysCompleteSize;
+    bool const large = size > kAlwaysCompleteSize;
     complete = complete || m_sendWhole || !large || count != m_copy->size() || count != m_sentCount;
-    if (complete && large)
+    if (complete && large) {
         m_copy->copyValue(*m_vector);
+    }
     m_sendWhole = false;
     m_sentCount = count;
-    if (dump)
+    if (dump) {
         _dumpInitialVectorContent();
+    }
     if (count == 0) {
         write(stream, Header{});
         return complete;
@@ -109,15 +113,16 @@ bool VectorSerializer::serialize(std::ostream& stream, bool complete)
     if (complete) {
         segments.push_back({0, static_cast<std::uint32_t>(size)});
     } else {
-        if (m_vector->isTracking())
+        if (m_vector->isTracking()) {
             addRecordedChanges(segments);
-        else
+        } else {
             addChangedChunks(segments);
+        }
         addRollingRefresh(segments);
     }
     m_vector->clearChanges();
 
-    const std::uint64_t payloadSize = payloadSizeOf(segments);
+    std::uint64_t const payloadSize = payloadSizeOf(segments);
     if (payloadSize > kLargestMemory) {
         stream.setstate(std::ios_base::badbit);
         return complete;
@@ -133,12 +138,12 @@ bool VectorSerializer::serialize(std::ostream& stream, bool complete)
 
 void VectorSerializer::addChangedChunks(Segments& segments)
 {
-    const std::size_t size = m_vector->getRawMemorySize();
-    const std::size_t chunkSize = 1024 + 1024 % (size / m_vector->size());
+    std::size_t const size = m_vector->getRawMemorySize();
+    std::size_t const chunkSize = 1024 + 1024 % (size / m_vector->size());
     char const* const live = memoryOf(*m_vector);
     char* const copy = memoryOf(*m_copy);
     for (std::size_t offset = 0; offset < size; offset += chunkSize) {
-        const std::size_t length = std::min(chunkSize, size - offset);
+        std::size_t const length = std::min(chunkSize, size - offset);
         if (std::memcmp(copy + offset, live + offset, length) != 0) {
             std::memcpy(copy + offset, live + offset, length);
             segments.push_back({static_cast<std::uint32_t>(offset), static_cast<std::uint32_t>(length)});
@@ -148,10 +153,10 @@ void VectorSerializer::addChangedChunks(Segments& segments)
 
 void VectorSerializer::addRecordedChanges(Segments& segments)
 {
-    const std::size_t itemSize = m_vector->getRawMemorySize() / m_vector->size();
+    std::size_t const itemSize = m_vector->getRawMemorySize() / m_vector->size();
     for (QvData::VectorBase::Change const& change : m_vector->getChanges()) {
-        const std::size_t offset = itemSize * change.start;
-        const std::size_t length = itemSize * (change.end - change.start);
+        std::size_t const offset = itemSize * change.start;
+        std::size_t const length = itemSize * (change.end - change.start);
         std::memcpy(memoryOf(*m_copy) + offset, memoryOf(*m_vector) + offset, length);
         segments.push_back({static_cast<std::uint32_t>(offset), static_cast<std::uint32_t>(length)});
     }
@@ -159,20 +164,22 @@ void VectorSerializer::addRecordedChanges(Segments& segments)
 
 void VectorSerializer::addRollingRefresh(Segments& segments)
 {
-    const std::uint32_t size = static_cast<std::uint32_t>(m_vector->getRawMemorySize());
-    const std::uint32_t budget = std::min(size / kRefreshFrames, kLargestRefresh);
-    const std::uint64_t payload = payloadSizeOf(segments);
+    std::uint32_t const size = static_cast<std::uint32_t>(m_vector->getRawMemorySize());
+    std::uint32_t const budget = std::min(size / kRefreshFrames, kLargestRefresh);
+    std::uint64_t const payload = payloadSizeOf(segments);
     std::int64_t room = payload < budget ? budget - payload : 0;
 
-    if (m_refreshCursor > size)
+    if (m_refreshCursor > size) {
         m_refreshCursor = 0;
+    }
     if (m_refreshCursor + room > size) {
-        const std::uint32_t rest = size - m_refreshCursor;
+        std::uint32_t const rest = size - m_refreshCursor;
         segments.push_back({m_refreshCursor, rest});
         m_refreshCursor = 0;
         room -= rest + sizeof(Segment);
-        if (room <= 0)
+        if (room <= 0) {
             return;
+        }
     }
     segments.push_back({m_refreshCursor, static_cast<std::uint32_t>(room)});
     m_refreshCursor += static_cast<std::uint32_t>(room);
@@ -182,13 +189,14 @@ void VectorSerializer::deserialize(std::istream& stream, bool apply)
 {
     Header header;
     read(stream, header);
-    if (stream.fail())
+    if (stream.fail()) {
         return;
+    }
     if (!apply || !m_vector) {
         skipBytes(stream, header.payloadSize);
         return;
     }
-    const std::uint64_t size = std::uint64_t(header.itemCount) * itemSizeOf(m_vector->getDataType());
+    std::uint64_t const size = std::uint64_t(header.itemCount) * itemSizeOf(m_vector->getDataType());
     if (size > kLargestMemory || !expectItems(header.itemCount, size)) {
         stream.setstate(std::ios_base::failbit);
         return;
@@ -205,8 +213,9 @@ void VectorSerializer::deserialize(std::istream& stream, bool apply)
 /// Segments of another size say nothing of the new content: they are gathered anew. False when there is no room.
 bool VectorSerializer::expectItems(std::uint32_t count, std::size_t size)
 {
-    if (m_assembling ? count == m_assembledCount : count == m_copy->size() && count == m_vector->size())
+    if (m_assembling ? count == m_assembledCount : count == m_copy->size() && count == m_vector->size()) {
         return true;
+    }
     m_assembling = true;
     m_received.clear();
     m_assembled.reset(new (std::nothrow) char[size]);
@@ -221,8 +230,9 @@ void VectorSerializer::readSegments(std::istream& stream, std::uint32_t count, s
     for (std::uint32_t i = 0; i < count; ++i) {
         Segment segment;
         read(stream, segment);
-        if (stream.fail())
+        if (stream.fail()) {
             break;
+        }
         if (segment.length == 0 || std::uint64_t(segment.offset) + segment.length > size) {
             skipBytes(stream, segment.length);
             continue;
@@ -230,8 +240,9 @@ void VectorSerializer::readSegments(std::istream& stream, std::uint32_t count, s
         char* const received = memory + segment.offset;
         bufRead(stream, received, segment.length);
         cleanItems(m_vector->getDataType(), received, segment.length);
-        if (stream.fail())
+        if (stream.fail()) {
             break;
+        }
         if (m_assembling) {
             m_received.insert(segment);
             continue;
@@ -240,10 +251,12 @@ void VectorSerializer::readSegments(std::istream& stream, std::uint32_t count, s
         changed = changed || std::memcmp(live, received, segment.length) != 0;
         std::memcpy(live, received, segment.length);
     }
-    if (m_assembling)
+    if (m_assembling) {
         finishAssembling(size);
-    if (changed)
+    }
+    if (changed) {
         m_vector->refreshObservers();
+    }
 }
 
 /// Shows the vector once the segments cover all of it.
@@ -251,22 +264,25 @@ void VectorSerializer::finishAssembling(std::size_t size)
 {
     std::uint64_t covered = 0;
     for (Segment const& segment : m_received) {
-        if (segment.offset > covered)
+        if (segment.offset > covered) {
             return;
+        }
         covered = std::max<std::uint64_t>(covered, std::uint64_t(segment.offset) + segment.length);
     }
-    if (covered < size)
+    if (covered < size) {
         return;
+    }
 
     m_copy->resize(m_assembledCount);
     std::copy_n(m_assembled.get(), size, memoryOf(*m_copy));
     m_assembled.reset();
     m_received.clear();
     m_assembling = false;
-    const bool dump = mDumpInitialVectorContent && m_vector->size() == 0 && m_copy->size() != 0;
+    bool const dump = mDumpInitialVectorContent && m_vector->size() == 0 && m_copy->size() != 0;
     m_vector->copyValue(*m_copy);
-    if (dump)
+    if (dump) {
         _dumpInitialVectorContent();
+    }
 }
 
 void VectorSerializer::enableInitialVectorContentDump(bool enable, std::string const& filter)
@@ -277,20 +293,24 @@ void VectorSerializer::enableInitialVectorContentDump(bool enable, std::string c
 
 void VectorSerializer::_dumpInitialVectorContent() const
 {
-    if (!mDumpInitialVectorContent)
+    if (!mDumpInitialVectorContent) {
         return;
+    }
     std::string const& filter = mDumpInitialVectorContentFilter;
-    if (!filter.empty() && !(m_vector->getID() == Qv::QvID(filter)))
+    if (!filter.empty() && !(m_vector->getID() == Qv::QvID(filter))) {
         return;
+    }
 
     std::string name = "dumpVectors_" + Process::getHostName() + "_" + std::to_string(Process::getProcessID()) + "//";
     if (QvExtension* extension = m_vector->getOwnerExtension()) {
-        if (QvObject* owner = extension->getOwner())
+        if (QvObject* owner = extension->getOwner()) {
             name += owner->getName() + ".";
+        }
         name += extension->getName() + "." + m_vector->getPath() + ".bin";
     }
-    if (!QvPlatform::Filesystem::create(QvPlatform::Directory(QvPlatform::File(name))))
+    if (!QvPlatform::Filesystem::create(QvPlatform::Directory(QvPlatform::File(name)))) {
         return;
+    }
     std::ofstream(name, std::ios::binary | std::ios::trunc)
         .write(memoryOf(*m_vector), static_cast<std::streamsize>(m_vector->getRawMemorySize()));
 }

@@ -25,8 +25,8 @@ using Matrix = QvMath::Matrix44T<double>;
 
 namespace {
 
-const Qv::QvID id("field");
-const FieldFilter all = [](FieldBase&, Types::DataTypeEnum) { return true; };
+Qv::QvID const id("field");
+FieldFilter const all = [](FieldBase&, Types::DataTypeEnum) { return true; };
 
 std::string recordOf(FieldBase const& field)
 {
@@ -56,9 +56,9 @@ std::string bytesOf(Numbers... numbers)
 template <class T>
 void expectRoundTrip(T const& value, std::string const& expected)
 {
-    const Field<T> source(id, value, nullptr);
+    Field<T> const source(id, value, nullptr);
     Field<T> target(id, nullptr);
-    const std::string record = recordOf(source);
+    std::string const record = recordOf(source);
     EXPECT_EQ(record, expected) << source.toString();
     EXPECT_EQ(apply(target, source.getType(), record), 0u);
     EXPECT_TRUE(target.isEqual(source)) << source.toString();
@@ -81,8 +81,9 @@ TEST(QvSerializationUtilsTest, RecordsOfSingleValues)
     expectRoundTrip(Qv::QvString<512>("a.qvo"), bytesOf(std::uint64_t(5)) + "a.qvo");
 
     double m[16];
-    for (int i = 0; i < 16; ++i)
+    for (int i = 0; i < 16; ++i) {
         m[i] = i;
+    }
     expectRoundTrip(Matrix(m), bytesOf(0., 4., 8., 12., 1., 5., 9., 13., 2., 6., 10., 14., 3., 7., 11., 15.));
     expectRoundTrip(Qv::QvTransform(Matrix(m)), bytesOf(0., 4., 8., 12., 1., 5., 9., 13., 2., 6., 10., 14.));
 }
@@ -138,9 +139,9 @@ TEST(QvSerializationUtilsTest, ShortRecordsFailTheStreamAndChangeNothing)
         {array, bytesOf(1, 8, Qv::QvID("size").getValue(), 5)},
     };
 
-    for (const auto& [field, record] : cases) {
+    for (auto const& [field, record] : cases) {
         std::stringstream stream(record);
-        const std::string before = recordOf(field);
+        std::string const before = recordOf(field);
         deserializeFieldTree(field, field.getType(), stream, 0, nullptr, all, true);
         EXPECT_TRUE(stream.fail()) << field.getType();
         EXPECT_EQ(recordOf(field), before) << field.getType();
@@ -173,7 +174,7 @@ TEST(QvSerializationUtilsTest, TreesFindTheirFieldsByName)
 {
     Tree source(3);
     source.numbers[2].setValue(9);
-    const std::string record = recordOf(source);
+    std::string const record = recordOf(source);
     EXPECT_EQ(record.substr(0, 16), bytesOf(5, 1, source.first.getID().getValue(), 3));
 
     Tree target;
@@ -213,7 +214,7 @@ TEST(QvSerializationUtilsTest, AnObserverMayDestroyTheContainerThatIsRead)
 
 TEST(QvSerializationUtilsTest, FilterDecidesWhatIsTaken)
 {
-    const std::string record = recordOf(Tree(3));
+    std::string const record = recordOf(Tree(3));
     Tree target;
     apply(target, Types::kContainerType, record,
         [&](FieldBase& field, Types::DataTypeEnum) { return &field != &target.first && &field != &target.inner; });
@@ -225,8 +226,9 @@ TEST(QvSerializationUtilsTest, FilterDecidesWhatIsTaken)
 TEST(QvSerializationUtilsTest, DeepNestingEndsTheReading)
 {
     std::string record;
-    for (int i = 0; i < 100000; ++i)
+    for (int i = 0; i < 100000; ++i) {
         record += bytesOf(1, 26, 5);
+    }
     std::stringstream stream(record);
     Container target(id, nullptr);
     EXPECT_FALSE(deserializeFieldTree(target, Types::kContainerType, stream, 0, nullptr, all, true));
@@ -251,7 +253,7 @@ TEST(QvSerializationUtilsTest, DifferencesArriveWithTheirStoredFields)
     Field<int> surplus(Qv::QvID("surplus"), 1, &otherGroup);
     ContainerDiff target(Qv::QvID("diff"), nullptr);
     target.diff(before, other);
-    const std::string record = recordOf(source);
+    std::string const record = recordOf(source);
     EXPECT_EQ(apply(target, Types::kContainerType, record), 0u);
     EXPECT_EQ(recordOf(target), record);
     EXPECT_TRUE(target.apply(before));
@@ -261,7 +263,7 @@ TEST(QvSerializationUtilsTest, DifferencesArriveWithTheirStoredFields)
 TEST(QvSerializationUtilsTest, DifferencesKeepThePathsOfTheirItems)
 {
     ContainerDiff::Item item(id, nullptr);
-    const int path = Qv::QvID("fieldPath").getValue();
+    int const path = Qv::QvID("fieldPath").getValue();
     apply(item, Types::kContainerType, bytesOf(2, 1, path, 7, 1, 5, 8));
     EXPECT_EQ(item.size(), 2u);
     EXPECT_EQ(item.getFieldPath(), "");
@@ -274,7 +276,7 @@ TEST(QvSerializationUtilsTest, VectorsGoAsBlocks)
     Vector<double> source(id, nullptr), target(id, nullptr);
     source.resize(3);
     source.setValue(1, 2.5);
-    const std::string record = recordOf(source);
+    std::string const record = recordOf(source);
     EXPECT_EQ(record, bytesOf(3, 3, 24, 0.0, 2.5, 0.0));
     int changes = 0;
     target.addObserver([&](FieldBase const&) {
@@ -316,7 +318,7 @@ TEST(QvSerializationUtilsTest, TypesWithoutRecord)
 
 TEST(QvSerializationUtilsTest, WarningsEndAfterTwenty)
 {
-    const RecordedLog log;
+    RecordedLog const log;
     Field<int> target(id, nullptr);
     std::stringstream stream(bytesOf(1));
     for (int i = 0; i < 25; ++i) {
@@ -324,7 +326,7 @@ TEST(QvSerializationUtilsTest, WarningsEndAfterTwenty)
         EXPECT_FALSE(deserializeFieldTree(target, static_cast<Types::DataTypeEnum>(60), stream, 0, nullptr, all, true));
     }
     EXPECT_EQ(stream.tellg(), 0);
-    const auto messages = log.messages();
+    auto const messages = log.messages();
     ASSERT_EQ(messages.size(), 42u);
     EXPECT_EQ(
         messages[0].text, "QvSerializationUtils: Field field cannot be read with this version of QuorinToolkit.\n");
@@ -350,8 +352,8 @@ TEST(QvSerializationUtilsTest, PlainValuesUpToALimit)
 
 TEST(QvSerializationUtilsTest, ExtensionsAreFoundByPathOrRawId)
 {
-    const Qv::QvSmartPtr<QvObject> root(new QvObject);
-    const Qv::QvSmartPtr<QvExtension> holder(new QvExtension), seat(new QvExtension);
+    Qv::QvSmartPtr<QvObject> const root(new QvObject);
+    Qv::QvSmartPtr<QvExtension> const holder(new QvExtension), seat(new QvExtension);
     holder->setName("Holder");
     seat->setName("Seat");
     root->add(holder.get());
@@ -363,8 +365,8 @@ TEST(QvSerializationUtilsTest, ExtensionsAreFoundByPathOrRawId)
     auto& field =
         static_cast<Field<QvExtension*>&>(*holder->addInput(id, Types::kExtensionType, QvExtension::kLastIndex));
     field.setValue(seat.get());
-    const auto [first, second] = seat->getContentID().getRawIDAsWords();
-    const std::string record = recordOf(field);
+    auto const [first, second] = seat->getContentID().getRawIDAsWords();
+    std::string const record = recordOf(field);
     EXPECT_EQ(record, bytesOf(std::uint64_t(9)) + "qv://Seat" + bytesOf(first, second));
 
     field.setValue(nullptr);

@@ -59,8 +59,9 @@ protected:
     void resize(std::size_t count)
     {
         sent.resize(count);
-        for (std::size_t i = 0; i < count; ++i)
+        for (std::size_t i = 0; i < count; ++i) {
             sent.setValue(i, static_cast<double>(i + 1));
+        }
     }
 
     Doubles sent{Qv::QvID("sent"), nullptr};
@@ -73,7 +74,7 @@ TEST_F(VectorSerializerTest, SmallVectorsAlwaysGoWhole)
     resize(100);
     VectorSerializer sender(&sent);
     for (int frame = 0; frame < 3; ++frame) {
-        const Record record = write(sender);
+        Record const record = write(sender);
         EXPECT_TRUE(record.complete && record.isWhole());
         read(receiver, record.bytes);
         EXPECT_TRUE(received.isEqual(sent));
@@ -93,7 +94,7 @@ TEST_F(VectorSerializerTest, LargeVectorsSendChangesAndARollingRefresh)
 
     sent.setValue(10, -1);
     sent.setValue(11, -1);
-    const Record changes = write(sender);
+    Record const changes = write(sender);
     EXPECT_FALSE(changes.complete);
     EXPECT_EQ(changes.segments, (std::vector<Segment>{{80, 16}, {20480, 10240 - 24}}));
 
@@ -106,9 +107,9 @@ TEST_F(VectorSerializerTest, LargeVectorsSendChangesAndARollingRefresh)
 
     // The window wraps at the end.
     Record record;
-    do
+    do {
         record = write(sender);
-    while (record.segments.size() == 1);
+    } while (record.segments.size() == 1);
     EXPECT_EQ(record.segments[0].offset + record.segments[0].length, 1200000u);
     EXPECT_EQ(record.segments[1], (Segment{0, 10240 - 8 - record.segments[0].length}));
 
@@ -126,7 +127,7 @@ TEST_F(VectorSerializerTest, ResizedVectorsGoWhole)
     read(receiver, write(sender).bytes);
     // Back at a size that the sender has sent before, but the receiver no longer holds.
     resize(1000);
-    const Record record = write(sender);
+    Record const record = write(sender);
     EXPECT_TRUE(record.isWhole());
     read(receiver, record.bytes);
     EXPECT_TRUE(received.isEqual(sent));
@@ -180,7 +181,7 @@ TEST_F(VectorSerializerTest, DamagedRecordsWriteNowhere)
     resize(1000);
     VectorSerializer sender(&sent);
     read(receiver, write(sender).bytes);
-    const auto record = [](std::initializer_list<std::uint32_t> words) {
+    auto const record = [](std::initializer_list<std::uint32_t> words) {
         return std::string(reinterpret_cast<char const*>(words.begin()), words.size() * 4);
     };
     read(receiver, record({1000, 1, 12, 7998, 4, 5}));
@@ -195,12 +196,12 @@ TEST_F(VectorSerializerTest, DamagedRecordsWriteNowhere)
     EXPECT_TRUE(received.isEqual(sent));
 
     // Memory is taken for what arrives, not for what is announced.
-    const auto largestMemory = [] {
+    auto const largestMemory = [] {
         rusage usage;
         getrusage(RUSAGE_SELF, &usage);
         return usage.ru_maxrss;
     };
-    const long before = largestMemory();
+    long const before = largestMemory();
     read(receiver, record({50000000, 1, 12, 80, 4, 5}));
     EXPECT_LT(largestMemory() - before, 200000) << "kilobytes of 400,000";
     EXPECT_TRUE(received.isEqual(sent));
