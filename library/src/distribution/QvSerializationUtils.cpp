@@ -132,7 +132,7 @@ Field<T>& typed(FieldBase& field)
     return static_cast<Field<T>&>(field);
 }
 
-/// Fields of these types are pointers to extensions.
+/// Fields of these types are pointers to extensions. No type has the code 40.
 bool isExtensionType(DataTypeEnum type)
 {
     return type == Types::kExtensionType ||
@@ -345,26 +345,6 @@ std::string extensionNameOf(FieldBase const& field)
 std::string nameOf(FieldBase const& field)
 {
     return (field.getOwnerExtension() ? extensionNameOf(field) + "." : "") + field.getPath();
-}
-
-template <class... Items>
-VectorBase* makeVectorAmong(DataTypeEnum itemType, Qv::QvID const& id, Container* parent)
-{
-    VectorBase* vector = nullptr;
-    ((ValueTraits<Items>::kDataType == itemType ? void(vector = new Vector<Items>(id, parent)) : void()), ...);
-    if (vector) {
-        vector->_setDeletable(true);
-    }
-    return vector;
-}
-
-/// Null for types that no vector holds.
-VectorBase* makeVector(DataTypeEnum itemType, Qv::QvID const& id, Container* parent)
-{
-    using namespace QvMath;
-    return makeVectorAmong<int, unsigned int, short, unsigned short, bool, double, float, std::string, Vector2T<double>,
-        Vector3T<double>, Vector3T<float>, Vector4T<double>, QuaternionT<double>, QuaternionT<float>, Matrix44T<double>,
-        Matrix44T<float>, Qv::QvTransform, Qv::QvColor>(itemType, id, parent);
 }
 
 class FieldTreeReader
