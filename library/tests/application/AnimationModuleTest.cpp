@@ -2,7 +2,7 @@
 
 #include "Qv/QvConnection.h"
 #include "QvData/Field.h"
-#include "application/QvApplication.h"
+#include "TestApplication.h"
 #include "extensions/QvExtensionSorter.h"
 #include "objects/QvContentDispatcher.h"
 
@@ -46,11 +46,7 @@ class AnimationModuleTest : public testing::Test
 {
 protected:
     AnimationModuleTest()
-        : m_formerLevel(Qv::LogGetLevel())
     {
-        Qv::LogSetLevel(Qv::eLogError);
-        m_application = QvSim::QvApplication::create();
-        m_application->getApplicationContext().getData()->m_syncMode = QvSim::eSynchronizationMode::kSyncOff;
         for (auto* const extension : {&m_a, &m_b}) {
             *extension = new QvSim::QvExtension;
         }
@@ -60,12 +56,6 @@ protected:
         m_b->setName("B");
     }
 
-    ~AnimationModuleTest() override
-    {
-        m_application = nullptr;
-        Qv::LogSetLevel(m_formerLevel);
-    }
-
     std::string frame()
     {
         m_calls.clear();
@@ -73,9 +63,8 @@ protected:
         return m_calls;
     }
 
-    Qv::eLogLevel m_formerLevel;
     std::string m_calls;
-    Qv::QvSmartPtr<QvSim::QvApplication> m_application;
+    TestApplication m_application;
     Qv::QvSmartPtr<QvSim::QvExtension> m_a;
     Qv::QvSmartPtr<QvSim::QvExtension> m_b;
     Animated* m_animatedA = nullptr;

@@ -1,7 +1,6 @@
 #include "application/ApplicationModeManager.h"
 
-#include "QvPlatform/Log.h"
-#include "application/QvApplication.h"
+#include "TestApplication.h"
 #include "events/EventManagerInternal.h"
 #include "monitoring/SystemProcessesMonitor.h"
 
@@ -20,23 +19,13 @@ class ApplicationModeManagerTest : public testing::Test
 {
 protected:
     ApplicationModeManagerTest()
-        : m_formerLevel(Qv::LogGetLevel())
     {
-        Qv::LogSetLevel(Qv::eLogError);
-        m_application = QvSim::QvApplication::create();
-        m_application->getApplicationContext().getData()->m_syncMode = QvSim::eSynchronizationMode::kSyncOff;
         for (auto const& module : m_application->getInternals()) {
             if (auto* const monitor = QvSim::implementationAs<QvSim::SystemProcessesMonitor>(module.getExtension())) {
                 m_monitor = monitor;
             }
         }
         setAlive({"a", "b"});
-    }
-
-    ~ApplicationModeManagerTest() override
-    {
-        m_application = nullptr;
-        Qv::LogSetLevel(m_formerLevel);
     }
 
     void setAlive(std::vector<std::string> const& hosts)
@@ -66,8 +55,7 @@ protected:
         return m_application->getApplicationMode();
     }
 
-    Qv::eLogLevel m_formerLevel;
-    Qv::QvSmartPtr<QvSim::QvApplication> m_application;
+    TestApplication m_application;
     QvSim::SystemProcessesMonitor* m_monitor = nullptr;
 };
 

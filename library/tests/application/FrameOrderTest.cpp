@@ -3,9 +3,8 @@
 #include "Qv/QvConnection.h"
 #include "Qv/QvSimQueuedConnection.h"
 #include "QvData/Field.h"
-#include "QvPlatform/Log.h"
+#include "TestApplication.h"
 #include "application/ISlaveDataListener.h"
-#include "application/QvApplication.h"
 #include "application/QvSimulatorModule.h"
 #include "distribution/QvSharedKinematic.h"
 #include "events/EventManager.h"
@@ -159,10 +158,7 @@ private:
 
 TEST(FrameOrderTest, AFrameDoesEverythingInItsTurn)
 {
-    Qv::eLogLevel const formerLevel = Qv::LogGetLevel();
-    Qv::LogSetLevel(Qv::eLogError);
-    auto application = QvSim::QvApplication::create();
-    application->getApplicationContext().getData()->m_syncMode = QvSim::eSynchronizationMode::kSyncOff;
+    TestApplication application;
     application->setCommunicationModel(QvSim::eCommunicationModel::kMaster);
     application->setSimulationFrameRate(10);
 
@@ -260,6 +256,5 @@ TEST(FrameOrderTest, AFrameDoesEverythingInItsTurn)
         "3/3 first sees the frame",
     };
     EXPECT_THAT(steps, testing::ElementsAreArray(expected));
-    application = nullptr;
-    Qv::LogSetLevel(formerLevel);
+    application = nullptr; // It may still note steps.
 }

@@ -1,13 +1,12 @@
 #include "../events/InMemoryNetwork.h"
+#include "TestApplication.h"
 #include "application/ApplicationObject.h"
 #include "application/ISlaveDataListener.h"
-#include "application/QvApplication.h"
 #include "application/QvSimulatorModule.h"
 #include "distribution/QvExternalTimeSync.h"
 #include "distribution/QvSharedKinematic.h"
 #include "distribution/SlaveData.h"
 #include "events/EventManager.h"
-#include "events/QvErrorHandler.h"
 
 #include <gtest/gtest.h>
 
@@ -17,7 +16,6 @@
 
 using QvSim::eApplicationMode;
 using QvSim::eCommunicationModel;
-using QvSim::QvApplication;
 using QvSim::SlaveData;
 
 namespace {
@@ -103,22 +101,7 @@ public:
 class NetworkRoleTest : public testing::Test
 {
 protected:
-    NetworkRoleTest()
-        : m_formerLevel(Qv::LogGetLevel())
-    {
-        Qv::LogSetLevel(Qv::eLogError);
-        QvSim::QvErrorHandler::sLogToConsole = false;
-        m_application = QvApplication::create();
-        QvSim::QvEventDispatcher::preUpdate();
-        m_application->getApplicationContext().getData()->m_syncMode = QvSim::eSynchronizationMode::kSyncOff;
-    }
-
-    ~NetworkRoleTest() override
-    {
-        m_application = nullptr;
-        QvSim::QvErrorHandler::sLogToConsole = true;
-        Qv::LogSetLevel(m_formerLevel);
-    }
+    NetworkRoleTest() { QvSim::QvEventDispatcher::preUpdate(); }
 
     TestNetwork& makeNetwork(Qv::QvSmartPtr<QvSim::QvExtension>& extension)
     {
@@ -139,9 +122,8 @@ protected:
 
     std::string take() { return std::exchange(m_calls, {}); }
 
-    Qv::eLogLevel m_formerLevel;
     std::string m_calls;
-    Qv::QvSmartPtr<QvApplication> m_application;
+    TestApplication m_application;
 };
 
 constexpr char kDynamicsEngine[] = "3a6c7474-6a01-5f06-ac36-c3a0d7cad4bf";

@@ -2,11 +2,11 @@
 
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvTimer.h"
+#include "TestApplication.h"
 #include "application/ApplicationObject.h"
 #include "application/ISlaveDataListener.h"
 #include "application/QvSimulatorModule.h"
 #include "events/EventManager.h"
-#include "events/QvErrorHandler.h"
 #include "events/QvRuntimeError.h"
 #include "extensions/IApplicationExtension.h"
 #include "extensions/IApplicationInternal.h"
@@ -70,22 +70,6 @@ struct ErrorListener : QvSim::IApplicationListener
 class ApplicationTest : public testing::Test
 {
 protected:
-    ApplicationTest()
-        : m_formerLevel(Qv::LogGetLevel())
-    {
-        Qv::LogSetLevel(Qv::eLogError);
-        QvSim::QvErrorHandler::sLogToConsole = false;
-        m_application = QvApplication::create();
-        setSyncMode(QvSim::eSynchronizationMode::kSyncOff);
-    }
-
-    ~ApplicationTest() override
-    {
-        m_application = nullptr;
-        QvSim::QvErrorHandler::sLogToConsole = true;
-        Qv::LogSetLevel(m_formerLevel);
-    }
-
     void setSyncMode(QvSim::eSynchronizationMode mode)
     {
         QvSim::EventData data;
@@ -108,8 +92,7 @@ protected:
         return handle;
     }
 
-    Qv::eLogLevel m_formerLevel;
-    Qv::QvSmartPtr<QvApplication> m_application;
+    TestApplication m_application;
     TestModule* m_module = nullptr;
 };
 

@@ -1,11 +1,10 @@
 #include "distribution/ExtensionBroadcaster.h"
 
+#include "../application/TestApplication.h"
 #include "../events/InMemoryNetwork.h"
 #include "../objects/TestContent.h"
-#include "application/QvApplication.h"
 #include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/EventManager.h"
-#include "events/QvErrorHandler.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/RegisterType.h"
 #include "objects/QvContentRegistry.h"
@@ -48,28 +47,15 @@ protected:
     using Implementation = ExtensionBroadcasterImplementation;
 
     ExtensionBroadcasterTest()
-        : m_formerLevel(Qv::LogGetLevel())
     {
-        Qv::LogSetLevel(Qv::eLogError);
-        QvErrorHandler::sLogToConsole = false;
         if (!QvExtensionFactory::isValid(Tank::kKey)) {
             registerType<QvExtension, Tank>(Tank::kKey);
         }
-        m_application = QvApplication::create();
-        m_application->getApplicationContext().getData()->m_syncMode = eSynchronizationMode::kSyncOff;
         m_site = makeBox("Site");
         m_site->_setDefinitionFileName("site.object");
         m_application->add(m_site.get());
         addTank("First", 1);
         addTank("Second", 2);
-    }
-
-    ~ExtensionBroadcasterTest() override
-    {
-        m_site = nullptr;
-        m_application = nullptr;
-        QvErrorHandler::sLogToConsole = true;
-        Qv::LogSetLevel(m_formerLevel);
     }
 
     Qv::QvSmartPtr<QvExtension> addTank(char const* name, int level)
@@ -131,8 +117,7 @@ protected:
         return ids;
     }
 
-    Qv::eLogLevel m_formerLevel;
-    Qv::QvSmartPtr<QvApplication> m_application;
+    TestApplication m_application;
     Qv::QvSmartPtr<QvObject> m_site;
     InMemoryNetwork m_network;
 };

@@ -3,7 +3,6 @@
 #include "QvData/Vector.h"
 
 #include <cstring>
-#include <filesystem>
 #include <gtest/gtest.h>
 #include <sstream>
 #include <sys/resource.h>

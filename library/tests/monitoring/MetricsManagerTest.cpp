@@ -1,12 +1,11 @@
 #include "monitoring/MetricsManagerImplementation.h"
 
+#include "../application/TestApplication.h"
 #include "../events/InMemoryNetwork.h"
 #include "../objects/TestContent.h"
 #include "application/ApplicationContext.h"
-#include "application/QvApplication.h"
 #include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/EventManagerInternal.h"
-#include "events/QvErrorHandler.h"
 
 #include <gtest/gtest.h>
 
@@ -18,20 +17,9 @@ class MetricsManagerTest : public testing::Test
 {
 protected:
     MetricsManagerTest()
-        : m_formerLevel(Qv::LogGetLevel())
     {
-        Qv::LogSetLevel(Qv::eLogError);
-        QvErrorHandler::sLogToConsole = false;
-        m_application = QvApplication::create();
         m_application->add(m_truck.get());
         m_truck->add(m_engine);
-    }
-
-    ~MetricsManagerTest() override
-    {
-        m_application = nullptr;
-        QvErrorHandler::sLogToConsole = true;
-        Qv::LogSetLevel(m_formerLevel);
     }
 
     MetricsManagerImplementation& manager()
@@ -56,10 +44,9 @@ protected:
         EventManagerInternal::sendEventLocallyImmediately(MetricsManagerImplementation::kMetricsModuleUpdated, data);
     }
 
-    Qv::eLogLevel m_formerLevel;
     Qv::QvSmartPtr<QvObject> m_truck = TestContent::makeBox("Truck");
     Qv::QvSmartPtr<QvExtension> m_engine = TestContent::makePump("Engine");
-    Qv::QvSmartPtr<QvApplication> m_application;
+    TestApplication m_application;
 };
 
 } // namespace
@@ -128,7 +115,6 @@ TEST_F(MetricsManagerTest, BringsScoringContentToAllProcesses)
 {
     using Broadcaster = ExtensionBroadcasterImplementation;
     InMemoryNetwork network;
-    m_application->getApplicationContext().getData()->m_syncMode = eSynchronizationMode::kSyncOff;
     auto const sent = [&] {
         m_application->update();
         m_application->update();

@@ -1,11 +1,10 @@
 #include "monitoring/ProcessMonitorModule.h"
 
+#include "../application/TestApplication.h"
 #include "../events/InMemoryNetwork.h"
 #include "QvPlatform/Clock.h"
 #include "application/ApplicationContext.h"
-#include "application/QvApplication.h"
 #include "events/EventManagerInternal.h"
-#include "events/QvErrorHandler.h"
 #include "events/QvRuntimeError.h"
 #include "monitoring/IProcessMonitorExtension.h"
 
@@ -102,22 +101,7 @@ public:
 class ProcessMonitorTest : public testing::Test
 {
 protected:
-    ProcessMonitorTest()
-        : m_formerLevel(Qv::LogGetLevel())
-    {
-        Qv::LogSetLevel(Qv::eLogError);
-        QvErrorHandler::sLogToConsole = false;
-        m_application = QvApplication::create();
-        m_application->getApplicationContext().getData()->m_syncMode = eSynchronizationMode::kSyncOff;
-        m_application->add(m_list->getProxy());
-    }
-
-    ~ProcessMonitorTest() override
-    {
-        m_application = nullptr;
-        QvErrorHandler::sLogToConsole = true;
-        Qv::LogSetLevel(m_formerLevel);
-    }
+    ProcessMonitorTest() { m_application->add(m_list->getProxy()); }
 
     SimulatorMonitor& monitor() { return *m_application->getApplicationContext().getSimulatorMonitor(); }
 
@@ -149,11 +133,10 @@ protected:
         return network;
     }
 
-    Qv::eLogLevel m_formerLevel;
     QvPlatform::ManualClock m_clock;
     Qv::QvSmartPtr<QvExtension> m_listExtension{new QvExtension};
     ProcessList* m_list = new ProcessList(m_listExtension.get());
-    Qv::QvSmartPtr<QvApplication> m_application;
+    TestApplication m_application;
 };
 
 } // namespace

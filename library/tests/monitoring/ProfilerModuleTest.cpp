@@ -1,16 +1,12 @@
 #include "monitoring/ProfilerModule.h"
 
-#include "QvPlatform/Log.h"
-#include "application/ApplicationObject.h"
-#include "application/QvApplication.h"
+#include "../application/TestApplication.h"
 #include "events/EventData.h"
-#include "events/QvErrorHandler.h"
 #include "events/QvEventDispatcher.h"
 #include "modules/Configuration.h"
 #include "monitoring/IProfilingDataCollector.h"
 #include "monitoring/QvProfilerImpl.h"
 #include "monitoring/QvProfilingSection.h"
-#include "objects/QvObject.h"
 
 #include <gtest/gtest.h>
 
@@ -44,17 +40,8 @@ struct ProfilerModuleTest : testing::Test
 {
     ProfilerModuleTest()
     {
-        Qv::LogSetLevel(Qv::eLogError);
-        application = QvApplication::create();
-        application->getApplicationContext().getData()->m_syncMode = eSynchronizationMode::kSyncOff;
         extension->setName("Recorder");
         collector = new Collector(extension.get());
-    }
-
-    ~ProfilerModuleTest() override
-    {
-        application = nullptr;
-        Qv::LogSetLevel(formerLevel);
     }
 
     Profiler& profiler() { return *application->getApplicationContext().getProfiler(); }
@@ -68,8 +55,7 @@ struct ProfilerModuleTest : testing::Test
         return collector->names;
     }
 
-    Qv::eLogLevel const formerLevel = Qv::LogGetLevel();
-    Qv::QvSmartPtr<QvApplication> application;
+    TestApplication application;
     Qv::QvSmartPtr<QvExtension> const extension{new QvExtension};
     Collector* collector;
 };

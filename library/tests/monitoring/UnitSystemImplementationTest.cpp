@@ -1,7 +1,6 @@
 #include "monitoring/UnitSystemImplementation.h"
 
-#include "QvPlatform/Log.h"
-#include "application/QvApplication.h"
+#include "../application/TestApplication.h"
 #include "events/EventData.h"
 #include "events/EventManager.h"
 #include "events/EventManagerImplementation.h"
@@ -37,19 +36,11 @@ struct UnitSystemImplementationTest : testing::Test
 {
     UnitSystemImplementationTest()
     {
-        Qv::LogSetLevel(Qv::eLogError);
-        application = QvApplication::create();
-        application->getApplicationContext().getData()->m_syncMode = eSynchronizationMode::kSyncOff;
         units().registerListener(&listener);
         units().registerListener(&listener);
     }
 
-    ~UnitSystemImplementationTest() override
-    {
-        units().unregisterListener(&listener);
-        application = nullptr;
-        Qv::LogSetLevel(formerLevel);
-    }
+    ~UnitSystemImplementationTest() override { units().unregisterListener(&listener); }
 
     UnitSystem& units() { return *application->getApplicationContext().getUnitSystem(); }
 
@@ -63,8 +54,7 @@ struct UnitSystemImplementationTest : testing::Test
         application->update();
     }
 
-    Qv::eLogLevel const formerLevel = Qv::LogGetLevel();
-    Qv::QvSmartPtr<QvApplication> application;
+    TestApplication application;
     Listener listener;
 };
 
