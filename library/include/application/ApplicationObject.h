@@ -130,6 +130,7 @@ private:
     void removeContent(QvExtension* extension);
     void observeVSync(QvExtension* graphicsModule);
     static void disableKinematicChannel(NetworkConfiguration& network, QvExtension const& extension);
+    void notifyModulesOfModeChange(eApplicationMode previous, eApplicationMode next);
     void notifySlaveDataListeners(SlaveData& frame);
 
     int m_applicationType;

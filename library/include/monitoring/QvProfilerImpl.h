@@ -133,6 +133,7 @@ private:
     /// Guards the thread table, the active settings and the two numbers.
     mutable QvPlatform::Mutex m_threadLock;
     Threads m_threads;
+    /// Exchanged under both locks: either one is enough to read it.
     std::shared_ptr<ActiveSettings const> m_active;
     /// Counts the times when sampling stopped: sections that were open then are worthless.
     std::uint32_t m_stops = 0;

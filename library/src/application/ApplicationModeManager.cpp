@@ -1,5 +1,6 @@
 #include "application/ApplicationModeManager.h"
 
+#include "Qv/ForEachRemaining.h"
 #include "QvPlatform/Log.h"
 #include "application/QvApplication.h"
 #include "events/EventManagerInternal.h"
@@ -203,12 +204,7 @@ void ApplicationModeManager::update()
 template <class Call>
 void ApplicationModeManager::callSubscribers(char const* operation, Call const& call)
 {
-    // A subscriber may take others out of the application.
-    auto const subscribers = m_subscribers;
-    for (auto const& subscriber : subscribers) {
-        if (std::find(m_subscribers.begin(), m_subscribers.end(), subscriber) == m_subscribers.end()) {
-            continue;
-        }
+    Qv::forEachRemaining(m_subscribers, [&](QvSmartInterface<IApplicationSequence> const& subscriber) {
         try {
             call(*subscriber);
         } catch (std::exception const& error) {
@@ -218,7 +214,7 @@ void ApplicationModeManager::callSubscribers(char const* operation, Call const& 
             Qv::LogWarn("ApplicationModeManager: unhandled exception in '%s' %s()\n",
                 subscriber.getExtension()->getName().c_str(), operation);
         }
-    }
+    });
 }
 
 void ApplicationModeManager::addApplicationSequenceSubscriber(QvSmartInterface<IApplicationSequence> const& subscriber)

@@ -1,5 +1,6 @@
 #include "application/ApplicationModule.h"
 
+#include "Qv/ForEachRemaining.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
 #include "application/ApplicationModeManager.h"
@@ -135,14 +136,7 @@ void ApplicationModule::callApplicationExtensions(char const* hookName, void (IA
 template <class Call>
 void ApplicationModule::notifyListeners(char const* operation, Call const& call)
 {
-    if (m_listeners.empty()) {
-        return;
-    }
-    auto const listeners = m_listeners;
-    for (AppListener const& entry : listeners) {
-        if (std::find(m_listeners.begin(), m_listeners.end(), entry) == m_listeners.end()) {
-            continue;
-        }
+    Qv::forEachRemaining(m_listeners, [&](AppListener const& entry) {
         QvExtension const* const extension = entry.handle.getExtension();
         try {
             if (!extension || extension->isActive()) {
@@ -157,7 +151,7 @@ void ApplicationModule::notifyListeners(char const* operation, Call const& call)
                     error.what());
             }
         }
-    }
+    });
 }
 
 void ApplicationModule::notifyOnApplicationModeChangeToListeners(eApplicationMode previous, eApplicationMode next)

@@ -1,6 +1,7 @@
 #include "application/ApplicationObject.h"
 
 #include "Qv/FlagGuard.h"
+#include "Qv/ForEachRemaining.h"
 #include "QvPlatform/Directory.h"
 #include "QvPlatform/Filesystem.h"
 #include "QvPlatform/Log.h"
@@ -423,26 +424,7 @@ void ApplicationObject::setApplicationModeImmediately(eApplicationMode mode)
         },
         false);
 
-    // A module may take others out of the application, and bring new ones in.
-    auto const modules = m_moduleSequence.getModules();
-    for (auto const& module : modules) {
-        auto const& present = m_moduleSequence.getModules();
-        if (std::find(present.begin(), present.end(), module) == present.end()) {
-            continue;
-        }
-        QvExtension const& extension = *module.getExtension();
-        try {
-            module->onApplicationModeChange(previous, mode);
-        } catch (std::exception const& error) {
-            m_applicationModule->onError(
-                "Application caught exception while calling onApplicationModeChange() on %s: %s\n",
-                extension.getName().c_str(), error.what());
-        } catch (...) {
-            m_applicationModule->onError(
-                "Application caught unknown exception while calling onApplicationModeChange() on %s\n",
-                extension.getName().c_str());
-        }
-    }
+    notifyModulesOfModeChange(previous, mode);
     auto const enterMode = [&] {
         m_applicationMode = mode;
         getApplication()->getApplicationContext().getData()->m_applicationMode = m_applicationMode.getValue();
@@ -455,6 +437,23 @@ void ApplicationObject::setApplicationModeImmediately(eApplicationMode mode)
         throw;
     }
     enterMode();
+}
+
+void ApplicationObject::notifyModulesOfModeChange(eApplicationMode previous, eApplicationMode next)
+{
+    Qv::forEachRemaining(m_moduleSequence.getModules(), [&](QvSmartInterface<ISimulatorModule> const& module) {
+        std::string const& name = module.getExtension()->getName();
+        try {
+            module->onApplicationModeChange(previous, next);
+        } catch (std::exception const& error) {
+            m_applicationModule->onError(
+                "Application caught exception while calling onApplicationModeChange() on %s: %s\n", name.c_str(),
+                error.what());
+        } catch (...) {
+            m_applicationModule->onError(
+                "Application caught unknown exception while calling onApplicationModeChange() on %s\n", name.c_str());
+        }
+    });
 }
 
 void ApplicationObject::setPauseImmediately(bool paused)

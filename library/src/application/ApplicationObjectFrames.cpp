@@ -16,6 +16,7 @@
 
 namespace QvSim {
 
+// Exported: plug-ins that measure the replication reach them by these names.
 extern QvProfilingSectionInfo const* const kCSSection;
 extern QvProfilingSectionInfo const* const kCSNotifyListeners;
 extern QvProfilingSectionInfo const* const kCSUpdateNetwork;

@@ -20,8 +20,6 @@
 #include "state/QvExtensionState.h"
 #include "state/QvSimulationState.h"
 
-#include <algorithm>
-#include <istream>
 #include <ostream>
 #include <sstream>
 

@@ -3,7 +3,6 @@
 #include "events/EventManager.h"
 #include "events/EventManagerImplementation.h"
 
-#include <algorithm>
 #include <cstring>
 
 namespace QvSim {

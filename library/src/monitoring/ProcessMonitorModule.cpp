@@ -1,6 +1,7 @@
 #include "monitoring/ProcessMonitorModule.h"
 
 #include "Qv/AllSteps.h"
+#include "Qv/ForEachRemaining.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
 #include "application/CreateInternal.h"
@@ -312,13 +313,9 @@ void ProcessMonitorModule::notifyApplicationsReady()
     m_allApplicationsReady = true;
     Qv::LogInfo("SimulatorMonitor: All %d applications in the simulator are ready.",
         static_cast<int>(m_expectedApplicationCount));
-    // They are told once: none may miss it because another one throws or has others unregistered.
+    // They are told once: none may miss it because another one throws.
     Qv::AllSteps steps;
-    for (Listener* const listener : std::set<Listener*>(m_listeners)) {
-        if (m_listeners.contains(listener)) {
-            steps.run([&] { listener->onApplicationsReady(); });
-        }
-    }
+    Qv::forEachRemaining(m_listeners, [&](Listener* listener) { steps.run([&] { listener->onApplicationsReady(); }); });
     steps.finish();
 }
 

@@ -1,4 +1,4 @@
-#include "UnitTable.h"
+#include "ConvertFromDisplayed.h"
 
 #include "Qv/QvEnum.h"
 #include "QvPlatform/Log.h"

@@ -1,7 +1,8 @@
 #include "monitoring/UnitSystemImplementation.h"
 
+#include "ConvertFromDisplayed.h"
 #include "Qv/AllSteps.h"
-#include "UnitTable.h"
+#include "Qv/ForEachRemaining.h"
 #include "application/ApplicationContext.h"
 #include "application/CreateInternal.h"
 #include "events/EventData.h"
@@ -131,12 +132,8 @@ void UnitSystemImplementation::_onPreferredChanged(EventData const& data)
     std::lock_guard const lock(m_mutex);
     Qv::AllSteps steps;
     steps.run([&] { m_preferred.setValue(static_cast<eType>(value)); });
-    for (Listener* const listener : std::vector<Listener*>(m_listeners)) {
-        // One that an earlier listener has unregistered may be gone.
-        if (std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end()) {
-            steps.run([&] { listener->onPreferredUnitSystemChanged(getPreferred()); });
-        }
-    }
+    Qv::forEachRemaining(m_listeners,
+        [&](Listener* listener) { steps.run([&] { listener->onPreferredUnitSystemChanged(getPreferred()); }); });
     steps.finish();
 }
 
