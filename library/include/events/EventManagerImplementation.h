@@ -44,9 +44,11 @@ public:
 
 private:
     class EventCallback;
+    struct Snapshot;
     using Callbacks = std::vector<Qv::QvWeakPtr<EventCallback>>;
 
     void listenEvent(QvSimEvent const& event) override;
+    void takeSnapshot(EventId id, Snapshot& snapshot);
 
     std::map<EventId, Callbacks> m_callbacks;
     QvPlatform::Mutex m_mutex;

@@ -9,7 +9,6 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <exception>
 #include <list>
 #include <map>
 #include <vector>
@@ -85,8 +84,7 @@ private:
     void _addDelayedEvent(QvSimEvent event, bool local, bool remote);
     void sendDueEvents();
     void discardDelayedEvents();
-    /// Answers what the first listener that failed has thrown.
-    std::exception_ptr notifyListeners(QvSimEvent const& event);
+    void notifyListeners(QvSimEvent const& event);
     void notifyListenersImplementation(std::vector<QvSimEvent>& events);
     void receiveRemoteEvents(std::vector<QvSimEvent>& batch);
     void notifySharedEventChannel(QvSimEvent const& event);

@@ -13,7 +13,7 @@ public:
 
     std::int32_t getValue() const { return m_id; }
 
-    /// Registers the name as one of this process, if it is new, and answers its id. The flag has no meaning any more.
+    /// Registers the name as one of this process, if it is new, and answers its id. The flag changes nothing.
     static std::int32_t create(std::string const& name, bool flag);
     /// Whether this process created the name.
     static bool exist(std::string const& name);

@@ -11,7 +11,6 @@
 
 #include <mutex>
 #include <set>
-#include <utility>
 
 namespace QvSim {
 

@@ -1,14 +1,13 @@
 #include "events/EventIDList.h"
 
 #include "QvPlatform/Log.h"
+#include "events/EventData.h"
 #include "events/QvEventDispatcher.h"
 #include "events/QvSimEvent.h"
 #include "events/QvSimEventID.h"
 
 #include <algorithm>
-#include <cstring>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 namespace QvSim {
@@ -27,61 +26,25 @@ std::int32_t publishEventId()
 /// The name takes part in the publishing like every other one.
 [[maybe_unused]] std::int32_t const kPublishEvent = QvSimEventID::create(kPublishEventName, true);
 
-template <class T>
-void append(std::vector<std::uint8_t>& bytes, T const& value)
+/// The names that another process sent, as far as they are there.
+std::vector<std::string> readNames(EventData const& data)
 {
-    auto const* const first = reinterpret_cast<std::uint8_t const*>(&value);
-    bytes.insert(bytes.end(), first, first + sizeof value);
+    std::vector<std::string> names;
+    std::int32_t count = 0;
+    std::uint64_t length = 0;
+    if (data._getRemainingSize() >= sizeof count) {
+        data >> count;
+    }
+    for (; count > 0 && data._getRemainingSize() >= sizeof length; --count) {
+        data >> length;
+        if (length > data._getRemainingSize()) {
+            break;
+        }
+        std::string& name = names.emplace_back(length, '\0');
+        data._getData(name.data(), length);
+    }
+    return names;
 }
-
-/// Reads the names that another process sent, as far as they are there.
-class PublishedNames
-{
-public:
-    explicit PublishedNames(std::vector<std::uint8_t> const& bytes)
-        : m_next(bytes.data())
-        , m_left(bytes.size())
-    {
-        if (!read(m_count)) {
-            m_count = 0;
-        }
-    }
-
-    std::optional<std::string> next()
-    {
-        std::uint64_t length = 0;
-        if (m_count <= 0 || !read(length) || length > m_left) {
-            m_count = 0;
-            return std::nullopt;
-        }
-        --m_count;
-        std::string name(reinterpret_cast<char const*>(m_next), length);
-        skip(length);
-        return name;
-    }
-
-private:
-    template <class T>
-    bool read(T& value)
-    {
-        if (m_left < sizeof value) {
-            return false;
-        }
-        std::memcpy(&value, m_next, sizeof value);
-        skip(sizeof value);
-        return true;
-    }
-
-    void skip(std::size_t count)
-    {
-        m_next += count;
-        m_left -= count;
-    }
-
-    std::uint8_t const* m_next;
-    std::size_t m_left;
-    std::int32_t m_count = 0;
-};
 
 /// Ids print for as long as the process runs, also after the list has forgotten them.
 std::string const& textOf(std::int32_t id)
@@ -153,22 +116,22 @@ std::int32_t EventIDList::_addLocal(std::string const& name)
 
 void EventIDList::_publishLocalEventIDs()
 {
-    std::vector<std::uint8_t> payload;
+    EventData data;
     {
         std::lock_guard const lock(m_mutex);
         if (m_pendingNames.empty()) {
             return;
         }
         std::size_t const count = std::min(m_pendingNames.size(), kNamesPerEvent);
-        append(payload, static_cast<std::int32_t>(count));
+        data << static_cast<std::int32_t>(count);
         for (std::size_t i = 0; i < count; ++i) {
             std::string const& name = textOf(m_pendingNames.front().getValue());
-            append(payload, std::uint64_t(name.size()));
-            payload.insert(payload.end(), name.begin(), name.end());
+            data << std::uint64_t(name.size());
+            data._insertData(name.data(), name.size());
             m_pendingNames.pop_front();
         }
     }
-    QvEventDispatcher::sendEventRemotely(QvSimEvent(publishEventId(), std::move(payload)));
+    QvEventDispatcher::sendEventRemotely(QvSimEvent(publishEventId(), data._takeData()));
 }
 
 void EventIDList::listenEvent(QvSimEvent const& event)
@@ -176,9 +139,8 @@ void EventIDList::listenEvent(QvSimEvent const& event)
     if (event.ID() != publishEventId()) {
         return;
     }
-    PublishedNames names(event.constData());
-    while (auto const name = names.next()) {
-        Qv::QvID const id(*name);
+    for (std::string const& name : readNames(EventData(event.constData()))) {
+        Qv::QvID const id(name);
         std::lock_guard const lock(m_mutex);
         if (!m_localNames.contains(id)) {
             m_learnedNames.insert(id);

@@ -42,7 +42,46 @@ private:
     Callback m_callback;
 };
 
+/// The callbacks that are registered when a delivery begins.
+struct EventManagerImplementation::Snapshot
+{
+    /// Observes a callback as a weak pointer does, but costs no memory.
+    struct Entry
+    {
+        std::shared_ptr<Qv::QvRefCount::RefCountData> block;
+        EventCallback* callback;
+
+        /// Null when the last handle has gone meanwhile.
+        Qv::QvSmartPtr<EventCallback> lock() const
+        {
+            if (!block->ref()) {
+                return {};
+            }
+            Qv::QvSmartPtr<EventCallback> const held(callback);
+            block->unref();
+            return held;
+        }
+    };
+
+    boost::container::small_vector<Entry, 8> entries;
+};
+
 namespace {
+
+/// The callbacks read the event's own bytes, which go back to it for the listeners behind this one.
+struct LentPayload
+{
+    explicit LentPayload(std::vector<std::uint8_t>& owner)
+        : m_owner(owner)
+        , data(std::move(owner))
+    {
+    }
+
+    ~LentPayload() { m_owner = data._takeData(); }
+
+    std::vector<std::uint8_t>& m_owner;
+    EventData data;
+};
 
 QvSimEvent makeEvent(EventId id, EventData const& data)
 {
@@ -82,59 +121,37 @@ EventListener EventManagerImplementation::registerListener(EventId id, Callback 
 
 void EventManagerImplementation::listenEvent(QvSimEvent const& event)
 {
-    // The block tells whether a record still lives when its turn comes; taking it costs no memory.
-    struct Entry
-    {
-        std::shared_ptr<Qv::QvRefCount::RefCountData> block;
-        EventCallback* record;
-    };
-
-    boost::container::small_vector<Entry, 8> snapshot;
-    {
-        // A callback whose last handle goes just now dies behind the lock: what it holds may need locks of its own.
-        boost::container::small_vector<Qv::QvSmartPtr<EventCallback>, 8> held;
-        std::lock_guard const lock(m_mutex);
-        auto const found = m_callbacks.find(EventId(event.ID()));
-        if (found == m_callbacks.end()) {
-            return;
-        }
-        std::erase_if(found->second, [](auto const& entry) { return !entry.valid(); });
-        if (found->second.empty()) {
-            m_callbacks.erase(found);
-            QvEventDispatcher::unregisterListener(event.ID(), this);
-            return;
-        }
-        for (auto const& entry : found->second) {
-            if (auto record = entry.lock()) {
-                snapshot.push_back({record->_getRefCountData(), record.get()});
-                held.push_back(std::move(record));
-            }
+    Snapshot snapshot;
+    takeSnapshot(EventId(event.ID()), snapshot);
+    LentPayload const payload(event.m_payload);
+    for (Snapshot::Entry const& entry : snapshot.entries) {
+        if (auto const callback = entry.lock()) {
+            payload.data._rewind();
+            callback->call(payload.data);
         }
     }
+}
 
-    // The callbacks read the event's own bytes, which go back to it for the listeners behind this one.
-    struct LentPayload
-    {
-        explicit LentPayload(std::vector<std::uint8_t>& owner)
-            : m_owner(owner)
-            , data(std::move(owner))
-        {
+void EventManagerImplementation::takeSnapshot(EventId id, Snapshot& snapshot)
+{
+    // A callback whose last handle goes just now dies behind the lock: what it holds may need locks of its own.
+    boost::container::small_vector<Qv::QvSmartPtr<EventCallback>, 8> held;
+    std::lock_guard const lock(m_mutex);
+    auto const found = m_callbacks.find(id);
+    if (found == m_callbacks.end()) {
+        return;
+    }
+    std::erase_if(found->second, [](auto const& entry) { return !entry.valid(); });
+    if (found->second.empty()) {
+        m_callbacks.erase(found);
+        QvEventDispatcher::unregisterListener(id.getValue(), this);
+        return;
+    }
+    for (auto const& entry : found->second) {
+        if (auto callback = entry.lock()) {
+            snapshot.entries.push_back({callback->_getRefCountData(), callback.get()});
+            held.push_back(std::move(callback));
         }
-
-        ~LentPayload() { m_owner = data._takeData(); }
-
-        std::vector<std::uint8_t>& m_owner;
-        EventData data;
-    } payload(event.m_payload);
-
-    for (Entry const& entry : snapshot) {
-        if (!entry.block->ref()) {
-            continue;
-        }
-        Qv::QvSmartPtr<EventCallback> const record(entry.record);
-        entry.block->unref();
-        payload.data._rewind();
-        record->call(payload.data);
     }
 }
 

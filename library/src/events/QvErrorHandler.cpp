@@ -2,11 +2,11 @@
 
 #include "QvPlatform/LogFile.h"
 #include "QvPlatform/Mutex.h"
-#include "QvPlatform/Process.h"
 #include "QvPlatform/QvThread.h"
 #include "events/EventManagerInternal.h"
 #include "events/QvEventDispatcher.h"
 #include "events/QvRuntimeError.h"
+#include "events/QvSimEvent.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -42,7 +42,6 @@ struct State
     bool installed = false;
     Qv::LogHandler replacedHandler = nullptr;
     std::string lastMessage;
-    std::string source;
 };
 
 State& state()
@@ -151,7 +150,7 @@ void QvErrorHandler::Register()
 void QvErrorHandler::Unregister()
 {
     State& self = state();
-    std::shared_ptr<ErrorListeners> listeners;
+    std::shared_ptr<ErrorListeners> listeners; // They go behind the lock: what they hold may need locks of its own.
     std::lock_guard const lock(self.mutex);
     if (!self.installed) {
         return;
@@ -222,20 +221,17 @@ void QvErrorHandler::LogHandler(Qv::eLogLevel level, char const* format, va_list
 void QvErrorHandler::_dispatchError(int level, std::string const& message, std::int64_t time)
 {
     State& self = state();
-    EventData data;
     std::shared_ptr<EventManagerInternal> manager;
     {
         std::lock_guard const lock(self.mutex);
-        if (self.source.empty()) {
-            self.source = Process::getHostNameProcessID();
-        }
         manager = self.eventManager;
         if (!manager || message == self.lastMessage) {
             return;
         }
         self.lastMessage = message;
-        data << self.source << message << level << time;
     }
+    EventData data;
+    data << QvSimEvent::me() << message << level << time;
     manager->sendEventLocally(kErrorMessageEvent, data);
     if (sDispatchToNetwork || level <= Qv::eLogError) {
         manager->sendEventRemotelyImmediately(kErrorMessageEvent, data);

@@ -1,5 +1,6 @@
 #include "events/QvEventDispatcher.h"
 
+#include "Qv/AllSteps.h"
 #include "QvPlatform/QvThread.h"
 #include "distribution/NetworkConfiguration.h"
 #include "distribution/QvSharedEventChannel.h"
@@ -129,13 +130,15 @@ void QvEventDispatcher::sendEventImplementation(QvSimEvent event, bool immediate
     if (event.getDelay() != 0) {
         self._addDelayedEvent(std::move(event), local, remote);
     } else if (immediate) {
-        std::exception_ptr const failure = local ? self.notifyListeners(event) : nullptr;
+        // The other processes hear it, whatever a listener here throws.
+        Qv::AllSteps steps;
+        if (local) {
+            steps.run([&] { self.notifyListeners(event); });
+        }
         if (remote) {
             self.notifySharedEventChannel(event);
         }
-        if (failure) {
-            std::rethrow_exception(failure);
-        }
+        steps.finish();
     } else {
         if (remote) {
             self.addRemoteEvent(event);
@@ -309,7 +312,7 @@ void QvEventDispatcher::notifySharedEventChannel(QvSimEvent const& event)
     }
 }
 
-std::exception_ptr QvEventDispatcher::notifyListeners(QvSimEvent const& event)
+void QvEventDispatcher::notifyListeners(QvSimEvent const& event)
 {
     struct Current : Delivery
     {
@@ -337,17 +340,13 @@ std::exception_ptr QvEventDispatcher::notifyListeners(QvSimEvent const& event)
         }
     }
 
-    std::exception_ptr failure;
-    for (std::size_t i = 0; i < delivery.listeners.size(); ++i) {
-        if (QvSimEventListener* const listener = delivery.listeners[i]) {
-            try {
-                listener->listenEvent(event);
-            } catch (...) {
-                failure = failure ? failure : std::current_exception();
-            }
+    Qv::AllSteps steps;
+    for (QvSimEventListener* const listener : delivery.listeners) {
+        if (listener) {
+            steps.run([&] { listener->listenEvent(event); });
         }
     }
-    return failure;
+    steps.finish();
 }
 
 void QvEventDispatcher::_forgetInDelivery(QvSimEventListener const* listener)
@@ -360,11 +359,14 @@ void QvEventDispatcher::_forgetInDelivery(QvSimEventListener const* listener)
 
 void QvEventDispatcher::notifyListenersImplementation(std::vector<QvSimEvent>& events)
 {
-    for (std::size_t next = 0; next < events.size();) {
-        if (std::exception_ptr const failure = notifyListeners(events[next++])) {
-            putBack(events, next);
-            std::rethrow_exception(failure);
+    std::size_t next = 0;
+    try {
+        while (next < events.size()) {
+            notifyListeners(events[next++]);
         }
+    } catch (...) {
+        putBack(events, next);
+        throw;
     }
 }
 
@@ -390,18 +392,11 @@ void QvEventDispatcher::_enableExternalControl(bool enable)
         return;
     }
     // A step that fails must not leave delayed events behind: the next application would get them.
-    std::exception_ptr failure;
-    for (auto* const step : {&dispatchRemoteEvents, &dispatchLocalEvents}) {
-        try {
-            step();
-        } catch (...) {
-            failure = failure ? failure : std::current_exception();
-        }
-    }
+    Qv::AllSteps steps;
+    steps.run(&dispatchRemoteEvents);
+    steps.run(&dispatchLocalEvents);
     self.discardDelayedEvents();
-    if (failure) {
-        std::rethrow_exception(failure);
-    }
+    steps.finish();
 }
 
 bool QvEventDispatcher::isExternalControlEnabled()

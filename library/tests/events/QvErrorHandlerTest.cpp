@@ -5,17 +5,14 @@
 #include "QvPlatform/Log.h"
 #include "QvPlatform/LogFile.h"
 #include "QvPlatform/QvTimer.h"
-#include "events/EventListenerList.h"
 #include "events/EventManagerImplementation.h"
 #include "events/QvRuntimeError.h"
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <string>
 #include <vector>
 

@@ -199,7 +199,6 @@ TEST_F(QvEventDispatcherFrames, ABlockingSenderIsFreedWhateverBecomesOfItsEvent)
     };
 
     for (Fate const fate : {kDelivered, kListenerThrows, kDelayIsDropped, kListenerSignals}) {
-        QvSimEvent kept(kEvent);
         Listener const listener(m_heard, 'L', [&](QvSimEvent const& received) {
             if (fate == kListenerThrows) {
                 throw std::runtime_error("boom");
