@@ -88,7 +88,7 @@ private:
 
 void printPositions(QvObject const& object, double time)
 {
-    auto const& mobile = *QvSim::implementationAs<QvSim::IMobile>(const_cast<QvObject*>(&object));
+    auto const& mobile = *QvSim::implementationAs<QvSim::IMobile>(&object);
     auto const position = QvMath::Transformation::getTranslationT(mobile.getWorldTransformField().getValue());
     std::printf("%6.2f s  %-5s %8.1f %8.1f\n", time, object.getName().c_str(), position.x(), position.y());
     for (std::size_t index = 0; index < object.getExtensionCount(); ++index) {
