@@ -182,6 +182,8 @@ QvProfilerImpl::QvProfilerImpl()
 
 QvProfilerImpl::~QvProfilerImpl() = default;
 
+// The data of a thread
+
 QvProfilerImpl::ThreadState& QvProfilerImpl::threadState()
 {
     thread_local ThreadState state;
@@ -241,6 +243,8 @@ Qv::QvSmartPtr<QvProfilerImpl::ProfilingData> QvProfilerImpl::registerThread()
     }
     return data;
 }
+
+// Recording
 
 QvProfilingSection* QvProfilerImpl::beginSection(
     QvProfilingSectionInfo const* info, QvProfilingSectionInfoAlternate const* alternate, void* tag)
@@ -356,6 +360,8 @@ void QvProfilerImpl::_addTimestamp(QvProfilingSection* section, std::uint64_t us
         setEntry(section->m_timestamps, name, Qv::QvTimer::now());
     }
 }
+
+// Categories and settings
 
 bool QvProfilerImpl::registerCategory(std::string const& name)
 {
@@ -486,6 +492,8 @@ void QvProfilerImpl::setDirty()
     m_dirty = true;
 }
 
+// Descriptions of sections
+
 QvProfilingSectionInfo* QvProfilerImpl::registerSection(
     std::string const& name, std::string const& category, std::string const& description)
 {
@@ -562,6 +570,8 @@ void QvProfilerImpl::unregisterAlternateName(
     }
 }
 
+// Collectors
+
 void QvProfilerImpl::add(QvExtension* extension)
 {
     auto* const collector = implementationAs<IProfilingDataCollector>(extension);
@@ -636,6 +646,8 @@ bool QvProfilerImpl::isAnyCollectorEnabled() const
     return std::any_of(m_collectors.begin(), m_collectors.end(),
         [](IProfilingDataCollector const* collector) { return collector->m_enable.getValue(); });
 }
+
+// The frame
 
 /// The caller holds the settings lock.
 void QvProfilerImpl::activateSettings()
