@@ -1,17 +1,18 @@
 #pragma once
 
-#include <utility>
-
 namespace Qv {
 
-/// Keeps a flag set for as long as it lives, also when an exception passes, and then brings back the former value.
+/// Keeps a flag set for as long as it lives, also when an exception passes, and then brings back the former value. The
+/// flag is a bool or an atomic one.
+template <class Flag>
 class FlagGuard
 {
 public:
-    explicit FlagGuard(bool& flag)
+    explicit FlagGuard(Flag& flag)
         : m_flag(flag)
-        , m_former(std::exchange(flag, true))
+        , m_former(flag)
     {
+        m_flag = true;
     }
 
     ~FlagGuard() { m_flag = m_former; }
@@ -20,7 +21,7 @@ public:
     FlagGuard& operator=(FlagGuard const&) = delete;
 
 private:
-    bool& m_flag;
+    Flag& m_flag;
     bool m_former;
 };
 

@@ -1,5 +1,6 @@
 #include "application/ApplicationModule.h"
 
+#include "Qv/DepthGuard.h"
 #include "Qv/ForEachRemaining.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
@@ -51,24 +52,6 @@ bool isSystemProcessesMonitor(QvExtension const& extension)
 {
     return extension.getCreationKey().uuid == SystemProcessesMonitor::kInternalFactoryKey.uuid;
 }
-
-class DepthGuard
-{
-public:
-    explicit DepthGuard(int& depth)
-        : m_depth(depth)
-    {
-        ++m_depth;
-    }
-
-    ~DepthGuard() { --m_depth; }
-
-    DepthGuard(DepthGuard const&) = delete;
-    DepthGuard& operator=(DepthGuard const&) = delete;
-
-private:
-    int& m_depth;
-};
 
 } // namespace
 
@@ -168,7 +151,7 @@ void ApplicationModule::onSimulationPauseChanged(bool paused)
 
 void ApplicationModule::onError(std::string const& text)
 {
-    DepthGuard const guard(m_errorReportDepth);
+    Qv::DepthGuard const deeper(m_errorReportDepth);
     notifyListeners("onError", [&](IApplicationListener& listener) { listener.onError(text); });
 }
 

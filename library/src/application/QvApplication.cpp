@@ -1,5 +1,6 @@
 #include "application/QvApplication.h"
 
+#include "Qv/FlagGuard.h"
 #include "Qv/QvEnum.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/Process.h"
@@ -250,11 +251,9 @@ bool QvApplication::update()
         try {
             runFrame(frameStart, section);
         } catch (std::exception const& error) {
-            m_context.getData()->m_processingUpdate = false;
             reportFailure(
                 *m_rootObject->getApplicationModule(), "Stopping simulation because of exception: %s\n", error.what());
         } catch (...) {
-            m_context.getData()->m_processingUpdate = false;
             reportFailure(*m_rootObject->getApplicationModule(), "Unhandled exception, stopping current simulation.\n");
         }
         // The system takes its time to answer.
@@ -289,12 +288,10 @@ void QvApplication::runFrame(Timer::Time const& frameStart, QvScopedProfilingSec
 void QvApplication::runModuleSequence()
 {
     QvSimulatorModuleSequence const& modules = m_rootObject->getModuleSequence();
-    std::atomic<bool>& isProcessing = m_context.getData()->m_processingUpdate;
-    isProcessing = true;
+    Qv::FlagGuard const processing(m_context.getData()->m_processingUpdate);
     modules.preUpdate(m_context);
     modules.update(m_context);
     modules.postUpdate(m_context);
-    isProcessing = false;
 }
 
 bool QvApplication::_preModuleSequence()

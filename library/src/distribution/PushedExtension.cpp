@@ -2,8 +2,8 @@
 
 #include "QvData/FieldArrayBase.h"
 #include "QvPlatform/Log.h"
+#include "Records.h"
 #include "application/ApplicationObject.h"
-#include "distribution/QvSerializationUtils.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "objects/QvObject.h"
@@ -14,44 +14,30 @@
 namespace QvSim {
 namespace {
 
+using QvSerializationUtils::kDeepestNesting;
+using QvSerializationUtils::readPlain;
 using QvSerializationUtils::readString;
+using QvSerializationUtils::writePlain;
 using QvSerializationUtils::writeString;
-
-/// Deeper trees are no content but an attempt to exhaust the stack.
-constexpr int kDeepestNesting = 256;
-
-template <class Number>
-void writeNumber(std::ostream& stream, Number number)
-{
-    QvSerializationUtils::bufWrite(stream, reinterpret_cast<char const*>(&number), sizeof number);
-}
-
-template <class Number>
-Number readNumber(std::istream& stream)
-{
-    Number number = 0;
-    QvSerializationUtils::bufRead(stream, reinterpret_cast<char*>(&number), sizeof number);
-    return stream.fail() ? 0 : number;
-}
 
 void writeFields(std::ostream& stream, std::vector<DynamicField> const& fields)
 {
-    writeNumber<std::uint64_t>(stream, fields.size());
+    writePlain<std::uint64_t>(stream, fields.size());
     for (DynamicField const& field : fields) {
         writeString(stream, field.name);
         writeString(stream, field.parentPath);
-        writeNumber(stream, static_cast<std::uint8_t>(field.type));
+        writePlain(stream, static_cast<std::uint8_t>(field.type));
     }
 }
 
 void readFields(std::istream& stream, std::vector<DynamicField>& fields)
 {
-    auto const count = readNumber<std::uint64_t>(stream);
+    auto const count = readPlain<std::uint64_t>(stream);
     for (std::uint64_t i = 0; i < count && !stream.fail(); ++i) {
         DynamicField& field = fields.emplace_back();
         readString(stream, field.name);
         readString(stream, field.parentPath);
-        field.type = static_cast<QvData::Types::DataTypeEnum>(readNumber<std::uint8_t>(stream));
+        field.type = static_cast<QvData::Types::DataTypeEnum>(readPlain<std::uint8_t>(stream));
     }
 }
 
@@ -107,14 +93,14 @@ PushedIDs PushedIDs::of(QvExtension const& extension)
 void PushedIDs::write(std::ostream& stream) const
 {
     for (std::uint64_t const word : {extension.first, extension.second, owner.first, owner.second}) {
-        writeNumber(stream, word);
+        writePlain(stream, word);
     }
 }
 
 void PushedIDs::read(std::istream& stream)
 {
     for (std::uint64_t* const word : {&extension.first, &extension.second, &owner.first, &owner.second}) {
-        *word = readNumber<std::uint64_t>(stream);
+        *word = readPlain<std::uint64_t>(stream);
     }
     if (owner.first == 0 || owner.second == 0) {
         owner = {};
@@ -194,7 +180,7 @@ void PushedExtension::writeHeader(std::ostream& stream) const
     for (auto const& fields : dynamicFields) {
         writeFields(stream, fields);
     }
-    writeNumber<std::uint64_t>(stream, children.size());
+    writePlain<std::uint64_t>(stream, children.size());
     for (PushedExtension const& child : children) {
         child.writeHeader(stream);
     }
@@ -207,7 +193,7 @@ void PushedExtension::writeContent(std::ostream& stream) const
 {
     writeString(stream, fieldValues);
     writeString(stream, implementationData);
-    writeNumber<std::uint64_t>(stream, children.size());
+    writePlain<std::uint64_t>(stream, children.size());
     for (PushedExtension const& child : children) {
         child.writeContent(stream);
     }
@@ -231,7 +217,7 @@ bool PushedExtension::readHeader(std::istream& stream, IsObject const& askIsObje
     for (auto& fields : dynamicFields) {
         readFields(stream, fields);
     }
-    auto const childCount = readNumber<std::uint64_t>(stream);
+    auto const childCount = readPlain<std::uint64_t>(stream);
     if (stream.fail() || ids.extension == PushedIDs::RawID() || depth > kDeepestNesting) {
         return false;
     }
@@ -251,7 +237,7 @@ bool PushedExtension::readContent(std::istream& stream)
 {
     readString(stream, fieldValues);
     readString(stream, implementationData);
-    return readNumber<std::uint64_t>(stream) == children.size() && !stream.fail() &&
+    return readPlain<std::uint64_t>(stream) == children.size() && !stream.fail() &&
            std::all_of(
                children.begin(), children.end(), [&](PushedExtension& child) { return child.readContent(stream); });
 }

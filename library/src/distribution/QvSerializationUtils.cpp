@@ -1,5 +1,6 @@
 #include "distribution/QvSerializationUtils.h"
 
+#include "Qv/DepthGuard.h"
 #include "QvData/ContainerDiff.h"
 #include "QvData/ExtensionField.h"
 #include "QvData/Field.h"
@@ -10,6 +11,7 @@
 #include "QvData/NotificationScope.h"
 #include "QvData/Vector.h"
 #include "QvPlatform/Log.h"
+#include "Records.h"
 #include "VectorItems.h"
 #include "connections/ConnectionData.h"
 #include "distribution/VectorSerializer.h"
@@ -100,26 +102,6 @@ namespace {
 using namespace QvData;
 using Types::DataTypeEnum;
 
-/// Deeper trees are no content but an attempt to exhaust the stack.
-constexpr int kDeepestNesting = 256;
-
-template <class Value>
-void write(std::ostream& stream, Value const& value)
-{
-    static_assert(std::is_trivially_copyable_v<Value>);
-    bufWrite(stream, reinterpret_cast<char const*>(&value), sizeof value);
-}
-
-/// The value, or its default when the stream ends before.
-template <class Value>
-Value read(std::istream& stream)
-{
-    static_assert(std::is_trivially_copyable_v<Value>);
-    Value value{};
-    bufRead(stream, reinterpret_cast<char*>(&value), sizeof value);
-    return stream.fail() ? Value{} : value;
-}
-
 template <class T>
 Field<T> const& typed(FieldBase const& field)
 {
@@ -181,7 +163,7 @@ public:
             writeValue<int>(field);
             return true;
         case Types::kBooleanType:
-            write<std::uint8_t>(m_stream, typed<bool>(field).getValue());
+            writePlain<std::uint8_t>(m_stream, typed<bool>(field).getValue());
             return true;
         case Types::kDoubleType:
             writeValue<double>(field);
@@ -209,7 +191,7 @@ public:
             return true;
         case Types::kColorType: {
             Qv::QvColor const& color = typed<Qv::QvColor>(field).getValue();
-            write(m_stream, std::array{color.r, color.g, color.b, color.a});
+            writePlain(m_stream, std::array{color.r, color.g, color.b, color.a});
             return true;
         }
         case Types::kTransformType:
@@ -219,7 +201,7 @@ public:
             writeRows<QvMath::Matrix44T<double>, 4>(field);
             return true;
         case Types::kEnumerationType:
-            write<std::int32_t>(m_stream, typed<Qv::QvEnum>(field).getValue().getValue());
+            writePlain<std::int32_t>(m_stream, typed<Qv::QvEnum>(field).getValue().getValue());
             return true;
         case Types::kStringType:
             writeString(m_stream, typed<std::string>(field).getValue());
@@ -247,7 +229,7 @@ private:
     template <class T>
     void writeValue(FieldBase const& field) const
     {
-        write(m_stream, typed<T>(field).getValue());
+        writePlain(m_stream, typed<T>(field).getValue());
     }
 
     template <class T, std::size_t Count>
@@ -258,7 +240,7 @@ private:
         for (std::size_t i = 0; i < Count; ++i) {
             components[i] = value[i];
         }
-        write(m_stream, components);
+        writePlain(m_stream, components);
     }
 
     /// Row by row, while the storage is column by column.
@@ -270,15 +252,15 @@ private:
         for (std::size_t i = 0; i < elements.size(); ++i) {
             elements[i] = storage[i / 4 + i % 4 * 4];
         }
-        write(m_stream, elements);
+        writePlain(m_stream, elements);
     }
 
     void writeContainer(FieldBase const& container) const
     {
         auto const& children = container.getChildren();
-        write(m_stream, static_cast<std::uint32_t>(children.size()));
+        writePlain(m_stream, static_cast<std::uint32_t>(children.size()));
         for (FieldBase const* child : children) {
-            write(m_stream, std::array<std::int32_t, 2>{child->getType(), child->getID().getValue()});
+            writePlain(m_stream, std::array<std::int32_t, 2>{child->getType(), child->getID().getValue()});
             writeField(*child);
         }
     }
@@ -287,24 +269,24 @@ private:
     {
         serializeExtensionReference(m_stream, field.getValue(), rootOf(field.getOwnerExtension()));
         auto const [first, second] = field.getContentId().getRawIDAsWords();
-        write(m_stream, std::array<std::uint64_t, 2>{first, second});
+        writePlain(m_stream, std::array<std::uint64_t, 2>{first, second});
     }
 
     void writeVector(VectorBase const& constVector) const
     {
         // Reading the memory and keeping account of what was sent changes no element.
         VectorBase& vector = const_cast<VectorBase&>(constVector);
-        write(m_stream, static_cast<std::uint32_t>(vector.getDataType()));
+        writePlain(m_stream, static_cast<std::uint32_t>(vector.getDataType()));
         if (vector.getDataType() == Types::kStringType) {
             auto const& texts = static_cast<Vector<std::string> const&>(vector).getElements();
-            write(m_stream, static_cast<std::uint32_t>(texts.size()));
+            writePlain(m_stream, static_cast<std::uint32_t>(texts.size()));
             for (std::string const& text : texts) {
                 writeString(m_stream, text);
             }
         } else if (!m_serializers) {
             std::uint32_t const size = static_cast<std::uint32_t>(vector.getRawMemorySize());
-            write(m_stream, static_cast<std::uint32_t>(vector.size()));
-            write(m_stream, size);
+            writePlain(m_stream, static_cast<std::uint32_t>(vector.size()));
+            writePlain(m_stream, size);
             if (size != 0) {
                 bufWrite(m_stream, static_cast<char const*>(vector.getRawMemory()), size);
             }
@@ -376,22 +358,22 @@ public:
         }
         switch (type) {
         case Types::kIntegerType:
-            set<int>(field, apply, read<int>(m_stream));
+            set<int>(field, apply, readPlain<int>(m_stream));
             return true;
         case Types::kBooleanType:
-            set<bool>(field, apply, read<std::uint8_t>(m_stream) != 0);
+            set<bool>(field, apply, readPlain<std::uint8_t>(m_stream) != 0);
             return true;
         case Types::kDoubleType:
-            set<double>(field, apply, read<double>(m_stream));
+            set<double>(field, apply, readPlain<double>(m_stream));
             return true;
         case Types::kUnsignedIntegerType:
-            set<unsigned int>(field, apply, read<unsigned int>(m_stream));
+            set<unsigned int>(field, apply, readPlain<unsigned int>(m_stream));
             return true;
         case Types::kShortType:
-            set<short>(field, apply, read<short>(m_stream));
+            set<short>(field, apply, readPlain<short>(m_stream));
             return true;
         case Types::kUnsignedShortType:
-            set<unsigned short>(field, apply, read<unsigned short>(m_stream));
+            set<unsigned short>(field, apply, readPlain<unsigned short>(m_stream));
             return true;
         case Types::kVector2Type:
             readComponents<QvMath::Vector2T<double>, 2>(field, apply);
@@ -406,7 +388,7 @@ public:
             readComponents<QvMath::QuaternionT<double>, 4>(field, apply);
             return true;
         case Types::kColorType: {
-            auto const [r, g, b, a] = read<std::array<float, 4>>(m_stream);
+            auto const [r, g, b, a] = readPlain<std::array<float, 4>>(m_stream);
             set<Qv::QvColor>(field, apply, Qv::QvColor(r, g, b, a));
             return true;
         }
@@ -417,7 +399,7 @@ public:
             readRows<QvMath::Matrix44T<double>, 4>(field, apply);
             return true;
         case Types::kEnumerationType: {
-            std::int32_t const value = read<std::int32_t>(m_stream);
+            std::int32_t const value = readPlain<std::int32_t>(m_stream);
             if (apply && !m_stream.fail()) {
                 typed<Qv::QvEnum>(field) = value;
             }
@@ -435,7 +417,7 @@ public:
         case Types::kContainerType:
             return readContainer(field, makeMissing);
         case Types::kVectorType:
-            return readVector(field, apply, read<std::uint32_t>(m_stream));
+            return readVector(field, apply, readPlain<std::uint32_t>(m_stream));
         default:
             return true;
         }
@@ -466,7 +448,7 @@ private:
     template <class T, std::size_t Count>
     void readComponents(FieldBase& field, bool apply)
     {
-        auto const components = read<std::array<double, Count>>(m_stream);
+        auto const components = readPlain<std::array<double, Count>>(m_stream);
         T value;
         for (std::size_t i = 0; i < Count; ++i) {
             value[i] = components[i];
@@ -477,7 +459,7 @@ private:
     template <class T, std::size_t Rows>
     void readRows(FieldBase& field, bool apply)
     {
-        auto const elements = read<std::array<double, 4 * Rows>>(m_stream);
+        auto const elements = readPlain<std::array<double, 4 * Rows>>(m_stream);
         T value = ValueTraits<T>::defaultValue();
         for (std::size_t i = 0; i < elements.size(); ++i) {
             elementsOf(value)[i / 4 + i % 4 * 4] = elements[i];
@@ -506,7 +488,7 @@ private:
     void readExtension(FieldBase& field, bool apply)
     {
         std::string const path = readText();
-        auto const [first, second] = read<std::array<std::uint64_t, 2>>(m_stream);
+        auto const [first, second] = readPlain<std::array<std::uint64_t, 2>>(m_stream);
         if (!apply || m_stream.fail()) {
             return;
         }
@@ -526,7 +508,7 @@ private:
             m_stream.setstate(std::ios_base::failbit);
             return false;
         }
-        ++m_depth;
+        Qv::DepthGuard const deeper(m_depth);
         ContainerTarget target;
         if (field.getType() == Types::kContainerType) {
             target.container = static_cast<Container*>(&field);
@@ -534,7 +516,7 @@ private:
             target.diffItem = dynamic_cast<ContainerDiff::Item*>(&field);
             target.makeMissing = makeMissing || target.diffItem;
         }
-        target.recordSize = read<std::uint32_t>(m_stream);
+        target.recordSize = readPlain<std::uint32_t>(m_stream);
         // Who hears of a value may destroy the container: the rest of the record is dropped.
         NotificationScope const scope(target.container);
         bool result = true;
@@ -548,7 +530,6 @@ private:
         } else {
             readChildren();
         }
-        --m_depth;
         return result;
     }
 
@@ -564,7 +545,7 @@ private:
 
     bool readChild(ContainerTarget const& target, std::uint32_t index)
     {
-        auto const [typeCode, idValue] = read<std::array<std::int32_t, 2>>(m_stream);
+        auto const [typeCode, idValue] = readPlain<std::array<std::int32_t, 2>>(m_stream);
         if (m_stream.fail()) {
             return true;
         }
@@ -610,7 +591,7 @@ private:
         constexpr std::uint64_t kSmallestRecord = 2 * sizeof(std::uint32_t);
         Field<unsigned int>& field = target.array->getSizeField();
         bool const apply = m_filter(field, Types::kUnsignedIntegerType);
-        std::uint32_t const size = read<std::uint32_t>(m_stream);
+        std::uint32_t const size = readPlain<std::uint32_t>(m_stream);
         if (size >= target.recordSize || (size > kAlwaysPlausible && size > bytesLeft() / kSmallestRecord)) {
             m_stream.setstate(std::ios_base::failbit);
         }
@@ -641,7 +622,7 @@ private:
         }
 
         if (type == Types::kVectorType) {
-            std::uint32_t const itemType = read<std::uint32_t>(m_stream);
+            std::uint32_t const itemType = readPlain<std::uint32_t>(m_stream);
             VectorBase* const vector = makeVector(static_cast<DataTypeEnum>(itemType), id, &parent);
             FieldBase& field = vector ? *vector : FieldBase::getInvalidField();
             return readVector(field, vector && m_filter(field, type), itemType);
@@ -674,7 +655,7 @@ private:
 
     void readTexts(Vector<std::string>* vector)
     {
-        std::uint32_t const count = read<std::uint32_t>(m_stream);
+        std::uint32_t const count = readPlain<std::uint32_t>(m_stream);
         Qv::QvArray<std::string> texts;
         for (std::uint32_t i = 0; i < count && !m_stream.fail(); ++i) {
             texts.push_back(readText());
@@ -689,8 +670,8 @@ private:
 
     void readItems(VectorBase* vector)
     {
-        std::uint32_t const count = read<std::uint32_t>(m_stream);
-        std::uint32_t const size = read<std::uint32_t>(m_stream);
+        std::uint32_t const count = readPlain<std::uint32_t>(m_stream);
+        std::uint32_t const size = readPlain<std::uint32_t>(m_stream);
         if (!vector) {
             skipBytes(m_stream, size);
             return;
@@ -726,7 +707,7 @@ private:
 
 void writeString(std::ostream& stream, std::string const& text)
 {
-    write<std::uint64_t>(stream, text.size());
+    writePlain<std::uint64_t>(stream, text.size());
     if (!text.empty()) {
         bufWrite(stream, text.data(), static_cast<long>(text.size()));
     }
@@ -734,7 +715,7 @@ void writeString(std::ostream& stream, std::string const& text)
 
 void readString(std::istream& stream, std::string& text)
 {
-    text = readBytes(stream, read<std::uint64_t>(stream));
+    text = readBytes(stream, readPlain<std::uint64_t>(stream));
 }
 
 void serializeExtensionReference(std::ostream& stream, QvExtension* extension, QvObject* root)

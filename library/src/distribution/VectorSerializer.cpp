@@ -5,8 +5,8 @@
 #include "QvPlatform/File.h"
 #include "QvPlatform/Filesystem.h"
 #include "QvPlatform/Process.h"
+#include "Records.h"
 #include "VectorItems.h"
-#include "distribution/QvSerializationUtils.h"
 #include "extensions/QvExtension.h"
 #include "objects/QvObject.h"
 
@@ -52,18 +52,6 @@ char* memoryOf(QvData::VectorBase& vector)
     return static_cast<char*>(vector.getRawMemory());
 }
 
-template <class Record>
-void write(std::ostream& stream, Record const& record)
-{
-    bufWrite(stream, reinterpret_cast<char const*>(&record), sizeof record);
-}
-
-template <class Record>
-void read(std::istream& stream, Record& record)
-{
-    bufRead(stream, reinterpret_cast<char*>(&record), sizeof record);
-}
-
 } // namespace
 
 bool VectorSerializer::mDumpInitialVectorContent = false;
@@ -105,7 +93,7 @@ bool VectorSerializer::serialize(std::ostream& stream, bool complete)
         _dumpInitialVectorContent();
     }
     if (count == 0) {
-        write(stream, Header{});
+        writePlain(stream, Header{});
         return complete;
     }
 
@@ -127,10 +115,10 @@ bool VectorSerializer::serialize(std::ostream& stream, bool complete)
         stream.setstate(std::ios_base::badbit);
         return complete;
     }
-    write(stream, Header{static_cast<std::uint32_t>(count), static_cast<std::uint32_t>(segments.size()),
-                      static_cast<std::uint32_t>(payloadSize)});
+    writePlain(stream, Header{static_cast<std::uint32_t>(count), static_cast<std::uint32_t>(segments.size()),
+                           static_cast<std::uint32_t>(payloadSize)});
     for (Segment const& segment : segments) {
-        write(stream, segment);
+        writePlain(stream, segment);
         bufWrite(stream, memoryOf(*m_vector) + segment.offset, segment.length);
     }
     return complete;
@@ -187,8 +175,7 @@ void VectorSerializer::addRollingRefresh(Segments& segments)
 
 void VectorSerializer::deserialize(std::istream& stream, bool apply)
 {
-    Header header;
-    read(stream, header);
+    auto const header = readPlain<Header>(stream);
     if (stream.fail()) {
         return;
     }
@@ -228,8 +215,7 @@ void VectorSerializer::readSegments(std::istream& stream, std::uint32_t count, s
     char* const memory = m_assembling ? m_assembled.get() : memoryOf(*m_copy);
     bool changed = false;
     for (std::uint32_t i = 0; i < count; ++i) {
-        Segment segment;
-        read(stream, segment);
+        auto const segment = readPlain<Segment>(stream);
         if (stream.fail()) {
             break;
         }

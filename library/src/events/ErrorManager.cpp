@@ -1,7 +1,7 @@
 #include "events/ErrorManager.h"
 
+#include "Qv/ForEachRemaining.h"
 #include "QvPlatform/Log.h"
-#include "QvPlatform/Mutex.h"
 #include "events/EventListenerList.h"
 #include "events/EventManager.h"
 #include "events/EventManagerInternal.h"
@@ -9,7 +9,6 @@
 #include "events/QvRuntimeError.h"
 #include "events/QvSimEvent.h"
 
-#include <mutex>
 #include <set>
 
 namespace QvSim {
@@ -66,17 +65,12 @@ public:
 
     void registerListener(Listener* listener)
     {
-        std::lock_guard const lock(m_mutex);
         if (listener) {
             m_listeners.insert(listener);
         }
     }
 
-    void unregisterListener(Listener* listener)
-    {
-        std::lock_guard const lock(m_mutex);
-        m_listeners.erase(listener);
-    }
+    void unregisterListener(Listener* listener) { m_listeners.erase(listener); }
 
 private:
     void onEnableNetworkDispatch(EventData const& data)
@@ -105,29 +99,11 @@ private:
         std::int64_t time = 0;
         data >> source >> message >> level >> time;
 
-        // A listener may register and unregister others.
-        auto const listeners = copyListeners();
-        for (Listener* const listener : listeners) {
-            if (isRegistered(listener)) {
-                listener->onMessage(kLogMessage, level, message, source, time);
-            }
-        }
-    }
-
-    std::set<Listener*> copyListeners()
-    {
-        std::lock_guard const lock(m_mutex);
-        return m_listeners;
-    }
-
-    bool isRegistered(Listener* listener)
-    {
-        std::lock_guard const lock(m_mutex);
-        return m_listeners.contains(listener);
+        Qv::forEachRemaining(
+            m_listeners, [&](Listener* listener) { listener->onMessage(kLogMessage, level, message, source, time); });
     }
 
     std::set<Listener*> m_listeners;
-    QvPlatform::Mutex m_mutex;
     EventListenerList m_registrations;
 };
 

@@ -1,5 +1,6 @@
 #include "events/QvErrorHandler.h"
 
+#include "Qv/DepthGuard.h"
 #include "QvPlatform/LogFile.h"
 #include "QvPlatform/Mutex.h"
 #include "QvPlatform/QvThread.h"
@@ -190,14 +191,7 @@ void QvErrorHandler::LogHandler(Qv::eLogLevel level, char const* format, va_list
         return;
     }
     thread_local int depth = 0;
-
-    struct DepthGuard
-    {
-        DepthGuard() { ++depth; }
-
-        ~DepthGuard() { --depth; }
-    } const guard;
-
+    Qv::DepthGuard const deeper(depth);
     bool const isPublished = depth <= kDeepestPublished;
 
     std::string const message = formatMessage(level, format, arguments);
