@@ -90,7 +90,9 @@ private:
     void notifySharedEventChannel(QvSimEvent const& event);
     void putBack(std::vector<QvSimEvent>& events, std::size_t firstUndelivered);
     void keepMemory(std::vector<QvSimEvent>& events);
-    QvSmartInterface<NetworkConfiguration> getNetworkConfiguration();
+    /// Does nothing without a network.
+    template <class Call>
+    void withEventChannel(Call const& call);
 
     std::multimap<std::int32_t, QvSimEventListener*> m_listeners;
     QvPlatform::Mutex m_listenersMutex;

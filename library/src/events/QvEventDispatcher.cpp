@@ -58,6 +58,21 @@ QvEventDispatcher& QvEventDispatcher::instance()
     return dispatcher;
 }
 
+/// The network lives on until the call is done.
+template <class Call>
+void QvEventDispatcher::withEventChannel(Call const& call)
+{
+    QvSmartInterface<NetworkConfiguration> network;
+    {
+        std::lock_guard const lock(m_networkMutex);
+        network = m_networkConfiguration;
+    }
+    QvSharedEventChannel* const channel = network ? network->getEventChannel() : nullptr;
+    if (channel) {
+        call(*channel);
+    }
+}
+
 void QvEventDispatcher::registerListener(std::int32_t id, QvSimEventListener* listener)
 {
     if (!listener) {
@@ -257,13 +272,8 @@ void QvEventDispatcher::dispatchLocalEvents()
 
 void QvEventDispatcher::receiveRemoteEvents(std::vector<QvSimEvent>& batch)
 {
-    auto const network = getNetworkConfiguration();
-    QvSharedEventChannel* const channel = network ? network->getEventChannel() : nullptr;
-    if (!channel) {
-        return;
-    }
     try {
-        channel->receiveEvents(batch);
+        withEventChannel([&](QvSharedEventChannel& channel) { channel.receiveEvents(batch); });
     } catch (...) {
         putBack(batch, 0);
         throw;
@@ -293,23 +303,14 @@ void QvEventDispatcher::dispatchRemoteEvents()
         self.m_outgoingEvents.clear();
         self.m_outgoingEvents.swap(self.m_remoteEvents);
     }
-    if (self.m_outgoingEvents.empty()) {
-        return;
-    }
-    if (auto const network = self.getNetworkConfiguration()) {
-        if (QvSharedEventChannel* const channel = network->getEventChannel()) {
-            channel->sendEvents(self.m_outgoingEvents);
-        }
+    if (!self.m_outgoingEvents.empty()) {
+        self.withEventChannel([&](QvSharedEventChannel& channel) { channel.sendEvents(self.m_outgoingEvents); });
     }
 }
 
 void QvEventDispatcher::notifySharedEventChannel(QvSimEvent const& event)
 {
-    if (auto const network = getNetworkConfiguration()) {
-        if (QvSharedEventChannel* const channel = network->getEventChannel()) {
-            channel->sendEvent(event);
-        }
-    }
+    withEventChannel([&](QvSharedEventChannel& channel) { channel.sendEvent(event); });
 }
 
 void QvEventDispatcher::notifyListeners(QvSimEvent const& event)
@@ -410,12 +411,6 @@ void QvEventDispatcher::_setNetworkConfiguration(QvSmartInterface<NetworkConfigu
     QvSmartInterface<NetworkConfiguration> previous = configuration;
     std::lock_guard const lock(self.m_networkMutex);
     std::swap(previous, self.m_networkConfiguration);
-}
-
-QvSmartInterface<NetworkConfiguration> QvEventDispatcher::getNetworkConfiguration()
-{
-    std::lock_guard const lock(m_networkMutex);
-    return m_networkConfiguration;
 }
 
 void QvEventDispatcher::_setApplicationContext(ApplicationContext const& context)

@@ -54,6 +54,13 @@ void write(QvData::FieldInternal& metadata, Qv::QvID const& id, QvData::Types::D
     (field.isValid() ? field : *metadata.addField(id, type)).setValue(value);
 }
 
+void sendRequest(ApplicationContext const& context, EventId event, EventData const& data)
+{
+    if (context.isInApplication()) {
+        context.getEventManager()->sendEvent(event, data);
+    }
+}
+
 } // namespace
 
 QvSmartInterface<MetricsManagerImplementation> MetricsManagerImplementation::create()
@@ -90,12 +97,7 @@ void MetricsManagerImplementation::onRemoveFromApplication(QvApplication*)
 
 void MetricsManagerImplementation::setSessionId(QvUuid id)
 {
-    ApplicationContext const context = getApplicationContext();
-    if (context.isInApplication()) {
-        EventData data;
-        data << id;
-        context.getEventManager()->sendEvent(kMetricsSetSessionId, data);
-    }
+    sendRequest(getApplicationContext(), kMetricsSetSessionId, EventData() << id);
 }
 
 QvUuid MetricsManagerImplementation::getSessionId() const
@@ -105,12 +107,7 @@ QvUuid MetricsManagerImplementation::getSessionId() const
 
 void MetricsManagerImplementation::enableMetricsCollection(bool enable)
 {
-    ApplicationContext const context = getApplicationContext();
-    if (context.isInApplication()) {
-        EventData data;
-        data << enable;
-        context.getEventManager()->sendEvent(kMetricsEnableCollection, data);
-    }
+    sendRequest(getApplicationContext(), kMetricsEnableCollection, EventData() << enable);
 }
 
 bool MetricsManagerImplementation::metricsCollectionEnabled() const

@@ -64,7 +64,7 @@ void expectRoundTrip(T const& value, std::string const& expected)
     EXPECT_TRUE(target.isEqual(source)) << source.toString();
 }
 
-TEST(QvSerializationUtilsTest, RecordsOfSingleValues)
+TEST(QvSerializationUtilsTest, SingleValuesHaveTheLayoutThatAllProcessesShare)
 {
     expectRoundTrip(-2, bytesOf(-2));
     expectRoundTrip(true, bytesOf(char(1)));
@@ -305,7 +305,7 @@ TEST(QvSerializationUtilsTest, VectorsGoAsBlocks)
     EXPECT_EQ(target.size(), 3u);
 }
 
-TEST(QvSerializationUtilsTest, TypesWithoutRecord)
+TEST(QvSerializationUtilsTest, TypesWithoutRecordWriteAndReadNothing)
 {
     std::stringstream stream;
     EXPECT_FALSE(serializeFieldTree(Proxy(id, Types::kIntegerType, nullptr), stream, nullptr, nullptr, true));
@@ -335,7 +335,7 @@ TEST(QvSerializationUtilsTest, WarningsEndAfterTwenty)
     EXPECT_EQ(messages[41].text, "QvContentSerialization: suppressing further field type warnings.\n");
 }
 
-TEST(QvSerializationUtilsTest, PlainValuesUpToALimit)
+TEST(QvSerializationUtilsTest, PlainValuesAreReadUpToALimit)
 {
     std::stringstream stream(bytesOf(std::uint64_t(2), 5, 6, std::uint64_t(102401)));
     std::vector<int> values;
