@@ -54,11 +54,11 @@ struct EventManagerImplementation::Snapshot
         /// Null when the last handle has gone meanwhile.
         Qv::QvSmartPtr<EventCallback> lock() const
         {
-            if (!block->ref()) {
-                return {};
+            Qv::QvSmartPtr<EventCallback> held;
+            if (block->ref()) {
+                held = callback;
+                block->unref();
             }
-            Qv::QvSmartPtr<EventCallback> const held(callback);
-            block->unref();
             return held;
         }
     };
