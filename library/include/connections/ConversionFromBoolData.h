@@ -9,8 +9,8 @@ namespace QvSim {
 class ConversionFromBoolData : public QvData::Container
 {
 public:
-    static const Qv::QvID kTrueValueID;
-    static const Qv::QvID kFalseValueID;
+    static Qv::QvID const kTrueValueID;
+    static Qv::QvID const kFalseValueID;
 
     ConversionFromBoolData(Qv::QvID const& id, QvData::Container* parent);
     ~ConversionFromBoolData() override;

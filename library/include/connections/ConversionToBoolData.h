@@ -10,9 +10,9 @@ namespace QvSim {
 class ConversionToBoolData : public QvData::Container
 {
 public:
-    static const Qv::QvID kSourceRestValueID;
-    static const Qv::QvID kSourceDeadbandRangeID;
-    static const Qv::QvID kInvertedFlagID;
+    static Qv::QvID const kSourceRestValueID;
+    static Qv::QvID const kSourceDeadbandRangeID;
+    static Qv::QvID const kInvertedFlagID;
 
     ConversionToBoolData(Qv::QvID const& id, QvData::Container* parent);
     ~ConversionToBoolData() override;

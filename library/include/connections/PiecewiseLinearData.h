@@ -10,13 +10,13 @@ namespace QvSim {
 class PiecewiseLinearData : public QvData::Container
 {
 public:
-    static const Qv::QvID kSourceRestValueID;
-    static const Qv::QvID kSourceDeadbandRangeID;
-    static const Qv::QvID kSourceMinimumValueID;
-    static const Qv::QvID kSourceMaximumValueID;
-    static const Qv::QvID kDestinationValueForSourceRestValueID;
-    static const Qv::QvID kDestinationValueForSourceMinimumValueID;
-    static const Qv::QvID kDestinationValueForSourceMaximummValueID;
+    static Qv::QvID const kSourceRestValueID;
+    static Qv::QvID const kSourceDeadbandRangeID;
+    static Qv::QvID const kSourceMinimumValueID;
+    static Qv::QvID const kSourceMaximumValueID;
+    static Qv::QvID const kDestinationValueForSourceRestValueID;
+    static Qv::QvID const kDestinationValueForSourceMinimumValueID;
+    static Qv::QvID const kDestinationValueForSourceMaximummValueID;
 
     PiecewiseLinearData(Qv::QvID const& id, QvData::Container* parent);
     ~PiecewiseLinearData() override;

@@ -21,10 +21,10 @@ public:
         ToNumeric = 3
     };
 
-    static const Qv::QvID kFunctionTypeID;
-    static const Qv::QvID kPiecewiseLinearDataID;
-    static const Qv::QvID kConversionToBoolDataID;
-    static const Qv::QvID kConversionFromBoolDataID;
+    static Qv::QvID const kFunctionTypeID;
+    static Qv::QvID const kPiecewiseLinearDataID;
+    static Qv::QvID const kConversionToBoolDataID;
+    static Qv::QvID const kConversionFromBoolDataID;
 
     TransferFunctionData(Qv::QvID const& id, QvData::Container* parent);
     ~TransferFunctionData() override;

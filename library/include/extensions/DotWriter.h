@@ -24,9 +24,9 @@ public:
     class DotNode
     {
     public:
-        DotNode(const std::string& id, const std::string& label, bool isInterface);
+        DotNode(std::string const& id, std::string const& label, bool isInterface);
 
-        const std::string& getId() const { return m_id; }
+        std::string const& getId() const { return m_id; }
 
         void addInput() { ++m_inputs; }
 
@@ -58,9 +58,9 @@ public:
             kOtherConnection = 3
         };
 
-        DotEdge(const std::string& sourceId, const std::string& sinkId, bool feedback, eConnectionType type);
+        DotEdge(std::string const& sourceId, std::string const& sinkId, bool feedback, eConnectionType type);
 
-        void addConnection(const std::string& label);
+        void addConnection(std::string const& label);
         void toDot(std::ostream& out) const;
 
     private:
@@ -84,7 +84,7 @@ public:
 
     std::shared_ptr<DotNode> getDotNode(Qv::QvBase* object);
     std::shared_ptr<DotEdge> getDotEdge(
-        const std::string& sourceId, const std::string& sinkId, bool feedback, DotEdge::eConnectionType type);
+        std::string const& sourceId, std::string const& sinkId, bool feedback, DotEdge::eConnectionType type);
 
 private:
     static DotEdge::eConnectionType _getConnectionType(Qv::QvConnectionBase* connection);

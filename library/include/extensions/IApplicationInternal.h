@@ -12,8 +12,8 @@ public:
     virtual ~IApplicationInternal() = 0;
 
     // Both act on the extension behind the implementation, if it is one.
-    void setFactoryKey(const QvFactoryKey& key);
-    void setContentID(const QvContentID& id);
+    void setFactoryKey(QvFactoryKey const& key);
+    void setContentID(QvContentID const& id);
 };
 
 } // namespace QvSim

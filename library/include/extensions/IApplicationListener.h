@@ -21,7 +21,7 @@ public:
 
     virtual void onApplicationModeChange(eApplicationMode previous, eApplicationMode next);
     virtual void onSimulationPauseChanged(bool paused);
-    virtual void onError(const std::string& text);
+    virtual void onError(std::string const& text);
 
     /// Null while no application notifies the listener.
     QvApplication* getApplication() const { return m_application; }

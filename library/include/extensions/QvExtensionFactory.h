@@ -30,33 +30,33 @@ public:
     };
 
     /// Makes an extension that carries the registered key, with its implementation; null when it cannot.
-    using CreateFunction = QvExtension* (*)(const QvFactoryKey& key);
+    using CreateFunction = QvExtension* (*)(QvFactoryKey const& key);
     /// Gives an existing extension the type's implementation.
-    using InitFunction = void (*)(QvExtension* extension, const QvFactoryKey& key);
+    using InitFunction = void (*)(QvExtension* extension, QvFactoryKey const& key);
 
     QvExtensionFactory() = delete;
 
     /// Null when no plug-in provides the type.
-    static Qv::QvSmartPtr<QvExtension> create(const QvFactoryKey& key);
+    static Qv::QvSmartPtr<QvExtension> create(QvFactoryKey const& key);
 
     /// A key without uuid gets the one derived from its names. False for an incomplete key and a taken uuid.
     static bool _registerType(
-        const QvFactoryKey& key, CreateFunction create, InitFunction init, eType type, const std::type_info& typeInfo);
+        QvFactoryKey const& key, CreateFunction create, InitFunction init, eType type, std::type_info const& typeInfo);
     /// False while extensions live that the factory made of this type.
-    static bool unregisterType(const QvFactoryKey& key);
+    static bool unregisterType(QvFactoryKey const& key);
 
-    static bool isValid(const QvFactoryKey& key);
+    static bool isValid(QvFactoryKey const& key);
     /// By category, type and uuid.
     static Qv::QvArray<QvFactoryKey> getAvailableTypes(eType type);
     /// The living extensions that the factory made for the uuid, oldest first. Holds no references.
-    static Qv::QvArray<QvExtension*> getInstances(const QvFactoryKey& key);
+    static Qv::QvArray<QvExtension*> getInstances(QvFactoryKey const& key);
 
     // By the key's uuid, or by its category and type. `registeredKey` receives the key of the type that was found. The
     // new extension has no owner yet.
-    static QvExtension* _create(const QvFactoryKey& key, QvFactoryKey* registeredKey);
-    static QvExtension* _createFromName(const QvFactoryKey& key, QvFactoryKey* registeredKey);
-    static bool _pluginInit(QvExtension* extension, const QvFactoryKey& key);
-    static bool _pluginInitFromName(QvExtension* extension, const QvFactoryKey& key);
+    static QvExtension* _create(QvFactoryKey const& key, QvFactoryKey* registeredKey);
+    static QvExtension* _createFromName(QvFactoryKey const& key, QvFactoryKey* registeredKey);
+    static bool _pluginInit(QvExtension* extension, QvFactoryKey const& key);
+    static bool _pluginInitFromName(QvExtension* extension, QvFactoryKey const& key);
 };
 
 } // namespace QvSim

@@ -18,20 +18,20 @@ public:
     QvExtensionProperty() = delete;
 
     /// The value, or the default when there is no such property or it is of the other kind.
-    static std::int32_t getFactoryProperty(const QvFactoryKey& key, const std::string& name, std::int32_t defaultValue);
+    static std::int32_t getFactoryProperty(QvFactoryKey const& key, std::string const& name, std::int32_t defaultValue);
     static std::string getFactoryProperty(
-        const QvFactoryKey& key, const std::string& name, const std::string& defaultValue);
+        QvFactoryKey const& key, std::string const& name, std::string const& defaultValue);
 
     /// Sets the property, whatever kind it had. True when it existed already.
-    static bool setFactoryProperty(const QvFactoryKey& key, const std::string& name, std::int32_t value);
-    static bool setFactoryProperty(const QvFactoryKey& key, const std::string& name, const std::string& value);
+    static bool setFactoryProperty(QvFactoryKey const& key, std::string const& name, std::int32_t value);
+    static bool setFactoryProperty(QvFactoryKey const& key, std::string const& name, std::string const& value);
 
     /// The types whose integer property of that name has a bit of the mask, in the order in which they were set.
-    static Qv::QvArray<QvFactoryKey> getFactories(const std::string& name, std::int32_t mask);
+    static Qv::QvArray<QvFactoryKey> getFactories(std::string const& name, std::int32_t mask);
 
     /// The keys without those whose property of that name has no bit of the mask. Keys without the property stay.
     static Qv::QvArray<QvFactoryKey> filterFactories(
-        const Qv::QvArray<QvFactoryKey>& keys, const std::string& name, std::int32_t mask);
+        Qv::QvArray<QvFactoryKey> const& keys, std::string const& name, std::int32_t mask);
 
     enum _Kind : std::int32_t
     {

@@ -22,7 +22,7 @@ struct QvFactoryKey
     QvFactoryKey() = default;
 
     QvFactoryKey(
-        const QvUuid& uuid, const std::string& category, const std::string& type, const std::string& pluginName);
+        QvUuid const& uuid, std::string const& category, std::string const& type, std::string const& pluginName);
 
     /// True when the key can be registered: it has a uuid, a category and a type.
     bool isComplete() const;
@@ -31,17 +31,17 @@ struct QvFactoryKey
     std::string toString() const;
 
     /// By category, then type, then uuid. Not the order of the equality below: equal uuids may sort apart.
-    bool operator<(const QvFactoryKey& other) const;
+    bool operator<(QvFactoryKey const& other) const;
 
     /// The same type: the same uuid, whatever the names.
-    bool operator==(const QvFactoryKey& other) const;
+    bool operator==(QvFactoryKey const& other) const;
 };
 
 /// The uuid that stands for a category and a type when nobody gave one: the same in every process and every run.
-QvUuid deriveKeyUuid(const std::string& category, const std::string& type);
+QvUuid deriveKeyUuid(std::string const& category, std::string const& type);
 
 /// The same for keys that were written for simulator modules in their own right.
-QvUuid deriveModuleKeyUuid(const std::string& category, const std::string& type);
+QvUuid deriveModuleKeyUuid(std::string const& category, std::string const& type);
 
 /// Gives a key without uuid its derived one, provided that it has both a category and a type.
 void completeKeyUuid(QvFactoryKey& key);

@@ -31,14 +31,14 @@ public:
     virtual ~IMobile();
 
     // False when a connection feeds the transform: it stays as it is.
-    virtual bool setLocalTransform(const Matrix& transform);
-    virtual bool setParentTransform(const Matrix& transform);
+    virtual bool setLocalTransform(Matrix const& transform);
+    virtual bool setParentTransform(Matrix const& transform);
     /// Recomputes the world transform and passes it on to the mobile children.
     virtual void _onIMobileInputChanged();
     virtual Matrix _computeWorldTransform() const;
 
     /// Sets the local transform so that the world transform becomes the given one.
-    bool setWorldTransform(const Matrix& transform);
+    bool setWorldTransform(Matrix const& transform);
 
     MatrixField& getLocalTransformField() { return m_localTransform; }
 
@@ -56,7 +56,7 @@ private:
     class FieldListener;
     class ObjectImpl;
 
-    static bool setUnconnected(MatrixField& field, const Matrix& transform);
+    static bool setUnconnected(MatrixField& field, Matrix const& transform);
 
     MatrixField m_localTransform;
     MatrixField m_parentTransform;

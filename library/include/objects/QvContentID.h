@@ -31,13 +31,13 @@ public:
 
         bool isNull() const { return first == 0 && second == 0; }
 
-        bool operator==(const Identifier&) const = default;
+        bool operator==(Identifier const&) const = default;
 
         /// The identifier of a byte range: the same in every process.
-        static Identifier hash(const void* data, std::size_t length);
+        static Identifier hash(void const* data, std::size_t length);
 
         /// The identifier bound to a file; unchanged when it is null or there is no file name.
-        static Identifier createFromFile(const std::string& fileName, const Identifier& identifier);
+        static Identifier createFromFile(std::string const& fileName, Identifier const& identifier);
     };
 
     /// The ancestors of an id, or the id itself when it has none: a list that is never empty. Looks at the id, which
@@ -45,23 +45,23 @@ public:
     class Ancestor
     {
     public:
-        explicit Ancestor(const QvContentID& id);
+        explicit Ancestor(QvContentID const& id);
         ~Ancestor();
-        Ancestor(const Ancestor&) = delete;
-        Ancestor& operator=(const Ancestor&) = delete;
+        Ancestor(Ancestor const&) = delete;
+        Ancestor& operator=(Ancestor const&) = delete;
 
-        const std::vector<QvContentID>& chain() const { return *m_chain; }
+        std::vector<QvContentID> const& chain() const { return *m_chain; }
 
     private:
-        const std::vector<QvContentID>* m_chain;
+        std::vector<QvContentID> const* m_chain;
         bool m_owned;
     };
 
     /// The null id.
     QvContentID() = default;
-    QvContentID(const QvContentID&) = default;
+    QvContentID(QvContentID const&) = default;
     QvContentID(QvContentID&& source) noexcept;
-    QvContentID& operator=(const QvContentID& source);
+    QvContentID& operator=(QvContentID const& source);
     QvContentID& operator=(QvContentID&& source) noexcept;
     ~QvContentID() = default;
 
@@ -70,41 +70,41 @@ public:
     /// A new random id.
     static QvContentID createUnique();
     /// The same id for the same uuid; the null id for the null uuid.
-    static QvContentID createFromUuid(const QvUuid& uuid);
+    static QvContentID createFromUuid(QvUuid const& uuid);
     /// The id of the instance of `child` inside the instance `parent`.
-    static QvContentID createFromParentInstance(const QvContentID& parent, const QvContentID& child);
+    static QvContentID createFromParentInstance(QvContentID const& parent, QvContentID const& child);
 
     /// Moves the id of an instance under another parent instance. Ids without ancestors stay as they are.
-    void setParentID(const QvContentID& parent);
+    void setParentID(QvContentID const& parent);
     /// Binds the id to a content file.
-    void setFile(const std::string& fileName);
+    void setFile(std::string const& fileName);
 
     std::pair<std::uint64_t, std::uint64_t> getRuntimeIDAsWords() const;
     std::pair<std::uint64_t, std::uint64_t> getRawIDAsWords() const;
 
-    bool isRawIDSame(const QvContentID& other) const { return m_rawID == other.m_rawID; }
+    bool isRawIDSame(QvContentID const& other) const { return m_rawID == other.m_rawID; }
 
     /// True when the runtime id is null.
     bool isNull() const { return m_runtimeID.isNull(); }
 
-    const Identifier& getIdentifier() const { return m_identifier; }
+    Identifier const& getIdentifier() const { return m_identifier; }
 
-    const std::string& getFile() const { return m_fileName; }
+    std::string const& getFile() const { return m_fileName; }
 
-    const std::vector<QvContentID>& getAncestors() const { return m_ancestors; }
+    std::vector<QvContentID> const& getAncestors() const { return m_ancestors; }
 
     /// The text of the runtime id: "0123456789ABCDEF-0123456789ABCDEF"
     std::string toString() const;
 
-    bool operator==(const QvContentID& other) const { return m_runtimeID == other.m_runtimeID; }
+    bool operator==(QvContentID const& other) const { return m_runtimeID == other.m_runtimeID; }
 
     /// Stores the identifier, the file and the ancestors; defined with the archives.
     template <class Archive>
     void serialize(Archive& archive, unsigned version);
 
     /// For readers whose source holds all five fields: nothing is recomputed.
-    static QvContentID _createFromFields(const Identifier& runtimeID, const Identifier& rawID,
-        const Identifier& identifier, std::string fileName, std::vector<QvContentID> ancestors);
+    static QvContentID _createFromFields(Identifier const& runtimeID, Identifier const& rawID,
+        Identifier const& identifier, std::string fileName, std::vector<QvContentID> ancestors);
 
     /// For users that replace an ancestor; they call _computeIDsWithAncestry() afterwards.
     std::vector<QvContentID>& _getAncestors() { return m_ancestors; }
@@ -114,7 +114,7 @@ public:
 
     /// The first list with the last element of the second, which must not be empty.
     static std::vector<QvContentID> _mergeAncestries(
-        const std::vector<QvContentID>& parentChain, const std::vector<QvContentID>& childChain);
+        std::vector<QvContentID> const& parentChain, std::vector<QvContentID> const& childChain);
 
 private:
     Identifier m_runtimeID;
@@ -125,7 +125,7 @@ private:
 };
 
 /// Two words of 16 upper-case hexadecimal digits, joined by "-".
-std::ostream& operator<<(std::ostream& stream, const QvContentID::Identifier& identifier);
+std::ostream& operator<<(std::ostream& stream, QvContentID::Identifier const& identifier);
 /// Takes digits of either case and any one character between the words.
 std::istream& operator>>(std::istream& stream, QvContentID::Identifier& identifier);
 
@@ -134,5 +134,5 @@ std::istream& operator>>(std::istream& stream, QvContentID::Identifier& identifi
 template <>
 struct std::hash<QvSim::QvContentID>
 {
-    std::size_t operator()(const QvSim::QvContentID& id) const noexcept { return id.getRuntimeIDAsWords().second; }
+    std::size_t operator()(QvSim::QvContentID const& id) const noexcept { return id.getRuntimeIDAsWords().second; }
 };

@@ -6,11 +6,11 @@
 /// Any thread may call.
 namespace QvSim {
 
-bool hasRestrictedCharacters(const std::string& name);
+bool hasRestrictedCharacters(std::string const& name);
 
 std::string getRestrictedCharacters();
 
 /// The name with every restricted character replaced. What was replaced goes to the trace log.
-std::string replaceRestrictedCharacters(const std::string& name, char replacement);
+std::string replaceRestrictedCharacters(std::string const& name, char replacement);
 
 } // namespace QvSim

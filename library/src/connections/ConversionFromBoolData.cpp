@@ -2,8 +2,8 @@
 
 namespace QvSim {
 
-const Qv::QvID ConversionFromBoolData::kTrueValueID("True Value");
-const Qv::QvID ConversionFromBoolData::kFalseValueID("False Value");
+Qv::QvID const ConversionFromBoolData::kTrueValueID("True Value");
+Qv::QvID const ConversionFromBoolData::kFalseValueID("False Value");
 
 ConversionFromBoolData::ConversionFromBoolData(Qv::QvID const& id, QvData::Container* parent)
     : QvData::Container(id, parent)

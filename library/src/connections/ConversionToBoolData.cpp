@@ -2,9 +2,9 @@
 
 namespace QvSim {
 
-const Qv::QvID ConversionToBoolData::kSourceRestValueID("Source Rest Value");
-const Qv::QvID ConversionToBoolData::kSourceDeadbandRangeID("Source Deadband Range");
-const Qv::QvID ConversionToBoolData::kInvertedFlagID("Inverted Flag");
+Qv::QvID const ConversionToBoolData::kSourceRestValueID("Source Rest Value");
+Qv::QvID const ConversionToBoolData::kSourceDeadbandRangeID("Source Deadband Range");
+Qv::QvID const ConversionToBoolData::kInvertedFlagID("Inverted Flag");
 
 ConversionToBoolData::ConversionToBoolData(Qv::QvID const& id, QvData::Container* parent)
     : QvData::Container(id, parent)

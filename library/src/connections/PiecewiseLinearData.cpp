@@ -4,14 +4,14 @@
 
 namespace QvSim {
 
-const Qv::QvID PiecewiseLinearData::kSourceRestValueID("Source Rest Value");
-const Qv::QvID PiecewiseLinearData::kSourceDeadbandRangeID("Source Deadband Range");
-const Qv::QvID PiecewiseLinearData::kSourceMinimumValueID("Source Minimum Value");
-const Qv::QvID PiecewiseLinearData::kSourceMaximumValueID("Source Maximum Value");
-const Qv::QvID PiecewiseLinearData::kDestinationValueForSourceRestValueID("Destination Value for Source Rest Value");
-const Qv::QvID PiecewiseLinearData::kDestinationValueForSourceMinimumValueID(
+Qv::QvID const PiecewiseLinearData::kSourceRestValueID("Source Rest Value");
+Qv::QvID const PiecewiseLinearData::kSourceDeadbandRangeID("Source Deadband Range");
+Qv::QvID const PiecewiseLinearData::kSourceMinimumValueID("Source Minimum Value");
+Qv::QvID const PiecewiseLinearData::kSourceMaximumValueID("Source Maximum Value");
+Qv::QvID const PiecewiseLinearData::kDestinationValueForSourceRestValueID("Destination Value for Source Rest Value");
+Qv::QvID const PiecewiseLinearData::kDestinationValueForSourceMinimumValueID(
     "Destination Value for Source Minimum Value");
-const Qv::QvID PiecewiseLinearData::kDestinationValueForSourceMaximummValueID(
+Qv::QvID const PiecewiseLinearData::kDestinationValueForSourceMaximummValueID(
     "Destination Value for Source Maximum Value");
 
 PiecewiseLinearData::PiecewiseLinearData(Qv::QvID const& id, QvData::Container* parent)

@@ -28,14 +28,18 @@ struct PiecewiseLinearStruct
 
     double operator()(double x) const
     {
-        if (minimum >= x)
+        if (minimum >= x) {
             return outputAtMinimum;
-        if (low > x)
+        }
+        if (low > x) {
             return x * lowSlope + lowOffset;
-        if (high >= x)
+        }
+        if (high >= x) {
             return outputAtRest;
-        if (maximum > x)
+        }
+        if (maximum > x) {
             return x * highSlope + highOffset;
+        }
         return outputAtMaximum;
     }
 };
@@ -65,8 +69,8 @@ TransferFunctionCreator::Function TransferFunctionCreator::create(TransferFuncti
 TransferFunctionCreator::Function TransferFunctionCreator::_createPiecewiseLinear(TransferFunctionData const& data)
 {
     PiecewiseLinearData const& parameters = data.piecewiseLinearData;
-    const double rest = parameters.sourceRestValue.getValue();
-    const double deadband = parameters.sourceDeadbandRange.getValue();
+    double const rest = parameters.sourceRestValue.getValue();
+    double const deadband = parameters.sourceDeadbandRange.getValue();
 
     PiecewiseLinearStruct f;
     f.minimum = parameters.sourceMinimumValue.getValue();
@@ -76,8 +80,9 @@ TransferFunctionCreator::Function TransferFunctionCreator::_createPiecewiseLinea
     f.outputAtMaximum = parameters.destinationValueForSourceMaximumValue.getValue();
     f.low = std::max(f.minimum, rest - deadband);
     f.high = std::min(f.maximum, rest + deadband);
-    if (f.low - f.minimum < -1e-7 || f.high - f.low < -1e-7 || f.maximum - f.high < -1e-7)
+    if (f.low - f.minimum < -1e-7 || f.high - f.low < -1e-7 || f.maximum - f.high < -1e-7) {
         return {};
+    }
 
     f.lowSlope = slope(f.outputAtRest - f.outputAtMinimum, f.low - f.minimum);
     f.lowOffset = f.outputAtRest - f.low * f.lowSlope;
@@ -88,19 +93,19 @@ TransferFunctionCreator::Function TransferFunctionCreator::_createPiecewiseLinea
 
 TransferFunctionCreator::Function TransferFunctionCreator::_createToBool(TransferFunctionData const& data)
 {
-    const double rest = data.conversionToBoolData.sourceRestValue.getValue();
-    const double deadband = data.conversionToBoolData.sourceDeadbandRange.getValue();
-    const bool inverted = data.conversionToBoolData.invertedFlag.getValue();
+    double const rest = data.conversionToBoolData.sourceRestValue.getValue();
+    double const deadband = data.conversionToBoolData.sourceDeadbandRange.getValue();
+    bool const inverted = data.conversionToBoolData.invertedFlag.getValue();
     return [inverted, low = rest - deadband, high = rest + deadband](double x) {
-        const bool outside = x < low || x > high;
+        bool const outside = x < low || x > high;
         return outside != inverted ? 1.0 : 0.0;
     };
 }
 
 TransferFunctionCreator::Function TransferFunctionCreator::_createToNumeric(TransferFunctionData const& data)
 {
-    const double trueValue = data.conversionFromBoolData.trueValue.getValue();
-    const double falseValue = data.conversionFromBoolData.falseValue.getValue();
+    double const trueValue = data.conversionFromBoolData.trueValue.getValue();
+    double const falseValue = data.conversionFromBoolData.falseValue.getValue();
     return [trueValue, falseValue](double x) { return std::abs(x) <= kEpsilon ? falseValue : trueValue; };
 }
 

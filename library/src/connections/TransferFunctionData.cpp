@@ -10,7 +10,7 @@ namespace {
 
 using Type = TransferFunctionData::eTransferFunctionType;
 
-const Qv::QvEnum::Register functionTypes(
+Qv::QvEnum::Register const functionTypes(
     QvEnumTable::EnumType(&typeid(Type), "QvSim::TransferFunctionData::eTransferFunctionType")
         .addValue(Type::None, "None")
         .addValue(Type::PiecewiseLinear, "PiecewiseLinear")
@@ -19,10 +19,10 @@ const Qv::QvEnum::Register functionTypes(
 
 } // namespace
 
-const Qv::QvID TransferFunctionData::kFunctionTypeID("Transfer Function Type");
-const Qv::QvID TransferFunctionData::kPiecewiseLinearDataID("Piecewise Linear Data");
-const Qv::QvID TransferFunctionData::kConversionToBoolDataID("Conversion To Bool Data");
-const Qv::QvID TransferFunctionData::kConversionFromBoolDataID("Conversion from Bool Data");
+Qv::QvID const TransferFunctionData::kFunctionTypeID("Transfer Function Type");
+Qv::QvID const TransferFunctionData::kPiecewiseLinearDataID("Piecewise Linear Data");
+Qv::QvID const TransferFunctionData::kConversionToBoolDataID("Conversion To Bool Data");
+Qv::QvID const TransferFunctionData::kConversionFromBoolDataID("Conversion from Bool Data");
 
 TransferFunctionData::TransferFunctionData(Qv::QvID const& id, QvData::Container* parent)
     : QvData::Container(id, parent)

@@ -62,7 +62,7 @@ std::shared_ptr<DotWriter::DotNode> DotWriter::getDotNode(Qv::QvBase* object)
 }
 
 std::shared_ptr<DotWriter::DotEdge> DotWriter::getDotEdge(
-    const std::string& sourceId, const std::string& sinkId, bool feedback, DotEdge::eConnectionType type)
+    std::string const& sourceId, std::string const& sinkId, bool feedback, DotEdge::eConnectionType type)
 {
     // The source alone, at the end, tells "A" to "BC" from "AB" to "C".
     std::string const key = sourceId + sinkId + "_" + std::to_string(type) + (feedback ? "_fb" : "") + '\0' + sourceId;
@@ -116,7 +116,7 @@ void DotWriter::_getDirection(std::ostream& out) const
 
 // Nodes
 
-DotWriter::DotNode::DotNode(const std::string& id, const std::string& label, bool isInterface)
+DotWriter::DotNode::DotNode(std::string const& id, std::string const& label, bool isInterface)
     : m_id(id)
     , m_label(label)
     , m_isInterface(isInterface)
@@ -168,7 +168,7 @@ void DotWriter::DotNode::_getStyle(std::ostream& out) const
 
 // Edges
 
-DotWriter::DotEdge::DotEdge(const std::string& sourceId, const std::string& sinkId, bool feedback, eConnectionType type)
+DotWriter::DotEdge::DotEdge(std::string const& sourceId, std::string const& sinkId, bool feedback, eConnectionType type)
     : m_sourceId(sourceId)
     , m_sinkId(sinkId)
     , m_feedback(feedback)
@@ -176,7 +176,7 @@ DotWriter::DotEdge::DotEdge(const std::string& sourceId, const std::string& sink
 {
 }
 
-void DotWriter::DotEdge::addConnection(const std::string& label)
+void DotWriter::DotEdge::addConnection(std::string const& label)
 {
     m_labels.push_back(label);
 }

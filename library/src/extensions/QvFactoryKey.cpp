@@ -3,7 +3,7 @@
 namespace QvSim {
 
 QvFactoryKey::QvFactoryKey(
-    const QvUuid& uuid, const std::string& category, const std::string& type, const std::string& pluginName)
+    QvUuid const& uuid, std::string const& category, std::string const& type, std::string const& pluginName)
     : uuid(uuid)
     , category(category)
     , type(type)
@@ -21,34 +21,37 @@ std::string QvFactoryKey::toString() const
     return category + "." + type + " {" + uuid.toString() + "}";
 }
 
-bool QvFactoryKey::operator<(const QvFactoryKey& other) const
+bool QvFactoryKey::operator<(QvFactoryKey const& other) const
 {
-    if (const int order = category.compare(other.category))
+    if (int const order = category.compare(other.category)) {
         return order < 0;
-    if (const int order = type.compare(other.type))
+    }
+    if (int const order = type.compare(other.type)) {
         return order < 0;
+    }
     return uuid < other.uuid;
 }
 
-bool QvFactoryKey::operator==(const QvFactoryKey& other) const
+bool QvFactoryKey::operator==(QvFactoryKey const& other) const
 {
     return uuid == other.uuid;
 }
 
-QvUuid deriveKeyUuid(const std::string& category, const std::string& type)
+QvUuid deriveKeyUuid(std::string const& category, std::string const& type)
 {
     return QvUuid::createFromName(category + "_QvExtensionFactory_" + type);
 }
 
-QvUuid deriveModuleKeyUuid(const std::string& category, const std::string& type)
+QvUuid deriveModuleKeyUuid(std::string const& category, std::string const& type)
 {
     return QvUuid::createFromName(category + "_QvSimulatorModule_" + type);
 }
 
 void completeKeyUuid(QvFactoryKey& key)
 {
-    if (key.uuid.isNull() && !key.category.empty() && !key.type.empty())
+    if (key.uuid.isNull() && !key.category.empty() && !key.type.empty()) {
         key.uuid = deriveKeyUuid(key.category, key.type);
+    }
 }
 
 } // namespace QvSim

@@ -164,17 +164,17 @@ IMobile::IMobile(QvExtension* extension)
 
 IMobile::~IMobile() = default;
 
-bool IMobile::setLocalTransform(const Matrix& transform)
+bool IMobile::setLocalTransform(Matrix const& transform)
 {
     return setUnconnected(m_localTransform, transform);
 }
 
-bool IMobile::setParentTransform(const Matrix& transform)
+bool IMobile::setParentTransform(Matrix const& transform)
 {
     return setUnconnected(m_parentTransform, transform);
 }
 
-bool IMobile::setUnconnected(MatrixField& field, const Matrix& transform)
+bool IMobile::setUnconnected(MatrixField& field, Matrix const& transform)
 {
     if (!field._getIncomingConnections().empty()) {
         return false;
@@ -183,7 +183,7 @@ bool IMobile::setUnconnected(MatrixField& field, const Matrix& transform)
     return true;
 }
 
-bool IMobile::setWorldTransform(const Matrix& transform)
+bool IMobile::setWorldTransform(Matrix const& transform)
 {
     Matrix const local = Matrix::multiply(m_parentTransform.getValue().inverse(), transform);
     bool const isSet = setLocalTransform(local);

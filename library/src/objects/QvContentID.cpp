@@ -26,16 +26,17 @@ public:
     {
         std::random_device device("default");
         std::array<std::uint32_t, 16> words;
-        for (std::uint32_t& word : words)
+        for (std::uint32_t& word : words) {
             word = device();
+        }
         std::seed_seq seed(words.begin(), words.end());
         m_generator.seed(seed);
     }
 
     Identifier next()
     {
-        const std::lock_guard lock(m_mutex);
-        const std::uint64_t first = m_generator();
+        std::lock_guard const lock(m_mutex);
+        std::uint64_t const first = m_generator();
         return {first, m_generator()};
     }
 
@@ -44,7 +45,7 @@ private:
     std::mt19937_64 m_generator;
 };
 
-std::array<char, 33> textOf(const Identifier& identifier)
+std::array<char, 33> textOf(Identifier const& identifier)
 {
     static constexpr char digits[] = "0123456789ABCDEF";
     std::array<char, 33> text;
@@ -58,22 +59,23 @@ std::array<char, 33> textOf(const Identifier& identifier)
 
 } // namespace
 
-Identifier Identifier::hash(const void* data, std::size_t length)
+Identifier Identifier::hash(void const* data, std::size_t length)
 {
     Identifier result;
     MurmurHash3_x64_128(data, static_cast<int>(length), 0, &result);
     return result;
 }
 
-Identifier Identifier::createFromFile(const std::string& fileName, const Identifier& identifier)
+Identifier Identifier::createFromFile(std::string const& fileName, Identifier const& identifier)
 {
-    if (fileName.empty() || identifier.isNull())
+    if (fileName.empty() || identifier.isNull()) {
         return identifier;
-    const Identifier block[] = {hash(fileName.data(), fileName.size()), identifier};
+    }
+    Identifier const block[] = {hash(fileName.data(), fileName.size()), identifier};
     return hash(block, sizeof block);
 }
 
-QvContentID::Ancestor::Ancestor(const QvContentID& id)
+QvContentID::Ancestor::Ancestor(QvContentID const& id)
     : m_chain(id.m_ancestors.empty() ? new std::vector<QvContentID>{id} : &id.m_ancestors)
     , m_owned(id.m_ancestors.empty())
 {
@@ -81,8 +83,9 @@ QvContentID::Ancestor::Ancestor(const QvContentID& id)
 
 QvContentID::Ancestor::~Ancestor()
 {
-    if (m_owned)
+    if (m_owned) {
         delete m_chain;
+    }
 }
 
 QvContentID::QvContentID(QvContentID&& source) noexcept
@@ -90,24 +93,26 @@ QvContentID::QvContentID(QvContentID&& source) noexcept
     *this = std::move(source);
 }
 
-QvContentID& QvContentID::operator=(const QvContentID& source)
+QvContentID& QvContentID::operator=(QvContentID const& source)
 {
     // Through a copy: the source may be one of this id's own ancestors.
-    if (this != &source)
+    if (this != &source) {
         *this = QvContentID(source);
+    }
     return *this;
 }
 
 QvContentID& QvContentID::operator=(QvContentID&& source) noexcept
 {
-    if (this == &source)
+    if (this == &source) {
         return *this;
+    }
     m_runtimeID = std::exchange(source.m_runtimeID, {});
     m_rawID = std::exchange(source.m_rawID, {});
     m_identifier = std::exchange(source.m_identifier, {});
     m_fileName.swap(source.m_fileName);
     // Last and through a local: the old ancestors may hold the source.
-    const std::vector<QvContentID> previous = std::exchange(m_ancestors, std::exchange(source.m_ancestors, {}));
+    std::vector<QvContentID> const previous = std::exchange(m_ancestors, std::exchange(source.m_ancestors, {}));
     return *this;
 }
 
@@ -121,20 +126,21 @@ QvContentID QvContentID::createFromWords(std::uint64_t first, std::uint64_t seco
 QvContentID QvContentID::createUnique()
 {
     static auto& source = *new RandomIdentifiers;
-    const Identifier identifier = source.next();
+    Identifier const identifier = source.next();
     return createFromWords(identifier.first, identifier.second);
 }
 
-QvContentID QvContentID::createFromUuid(const QvUuid& uuid)
+QvContentID QvContentID::createFromUuid(QvUuid const& uuid)
 {
-    if (uuid == QvUuid::NullUuid())
+    if (uuid == QvUuid::NullUuid()) {
         return {};
-    const auto& bytes = uuid.getBytes();
-    const Identifier identifier = Identifier::hash(&bytes[0], 16);
+    }
+    auto const& bytes = uuid.getBytes();
+    Identifier const identifier = Identifier::hash(&bytes[0], 16);
     return createFromWords(identifier.first, identifier.second);
 }
 
-QvContentID QvContentID::createFromParentInstance(const QvContentID& parent, const QvContentID& child)
+QvContentID QvContentID::createFromParentInstance(QvContentID const& parent, QvContentID const& child)
 {
     QvContentID id;
     id.m_ancestors = _mergeAncestries(Ancestor(parent).chain(), Ancestor(child).chain());
@@ -142,15 +148,16 @@ QvContentID QvContentID::createFromParentInstance(const QvContentID& parent, con
     return id;
 }
 
-void QvContentID::setParentID(const QvContentID& parent)
+void QvContentID::setParentID(QvContentID const& parent)
 {
-    if (m_ancestors.empty())
+    if (m_ancestors.empty()) {
         return;
+    }
     m_ancestors = _mergeAncestries(Ancestor(parent).chain(), m_ancestors);
     _computeIDsWithAncestry();
 }
 
-void QvContentID::setFile(const std::string& fileName)
+void QvContentID::setFile(std::string const& fileName)
 {
     m_fileName = fileName;
     _computeIDsWithAncestry();
@@ -168,12 +175,12 @@ std::pair<std::uint64_t, std::uint64_t> QvContentID::getRawIDAsWords() const
 
 std::string QvContentID::toString() const
 {
-    const auto text = textOf(m_runtimeID);
+    auto const text = textOf(m_runtimeID);
     return {text.data(), text.size()};
 }
 
-QvContentID QvContentID::_createFromFields(const Identifier& runtimeID, const Identifier& rawID,
-    const Identifier& identifier, std::string fileName, std::vector<QvContentID> ancestors)
+QvContentID QvContentID::_createFromFields(Identifier const& runtimeID, Identifier const& rawID,
+    Identifier const& identifier, std::string fileName, std::vector<QvContentID> ancestors)
 {
     QvContentID id;
     id.m_runtimeID = runtimeID;
@@ -192,9 +199,10 @@ void QvContentID::_computeIDsWithAncestry()
         return;
     }
     std::vector<Identifier> ids(m_ancestors.size());
-    const auto hashOf = [&](Identifier QvContentID::*id) {
-        for (std::size_t i = 0; i < ids.size(); ++i)
+    auto const hashOf = [&](Identifier QvContentID::*id) {
+        for (std::size_t i = 0; i < ids.size(); ++i) {
             ids[i] = m_ancestors[i].*id;
+        }
         return Identifier::hash(ids.data(), ids.size() * sizeof(Identifier));
     };
     m_runtimeID = hashOf(&QvContentID::m_runtimeID);
@@ -202,7 +210,7 @@ void QvContentID::_computeIDsWithAncestry()
 }
 
 std::vector<QvContentID> QvContentID::_mergeAncestries(
-    const std::vector<QvContentID>& parentChain, const std::vector<QvContentID>& childChain)
+    std::vector<QvContentID> const& parentChain, std::vector<QvContentID> const& childChain)
 {
     std::vector<QvContentID> merged;
     merged.reserve(parentChain.size() + 1);
@@ -211,15 +219,15 @@ std::vector<QvContentID> QvContentID::_mergeAncestries(
     return merged;
 }
 
-std::ostream& operator<<(std::ostream& stream, const QvContentID::Identifier& identifier)
+std::ostream& operator<<(std::ostream& stream, QvContentID::Identifier const& identifier)
 {
-    const auto text = textOf(identifier);
+    auto const text = textOf(identifier);
     return stream.write(text.data(), text.size());
 }
 
 std::istream& operator>>(std::istream& stream, QvContentID::Identifier& identifier)
 {
-    const std::ios_base::fmtflags flags = stream.flags();
+    std::ios_base::fmtflags const flags = stream.flags();
     char separator;
     stream >> std::hex >> std::skipws >> identifier.first >> separator >> identifier.second;
     stream.flags(flags);

@@ -10,7 +10,7 @@ constexpr char kRestrictedCharacters[] = "\\:*?\"/<>|";
 
 }
 
-bool hasRestrictedCharacters(const std::string& name)
+bool hasRestrictedCharacters(std::string const& name)
 {
     return name.find_first_of(kRestrictedCharacters) != std::string::npos;
 }
@@ -20,11 +20,12 @@ std::string getRestrictedCharacters()
     return kRestrictedCharacters;
 }
 
-std::string replaceRestrictedCharacters(const std::string& name, char replacement)
+std::string replaceRestrictedCharacters(std::string const& name, char replacement)
 {
     std::size_t position = name.find_first_of(kRestrictedCharacters);
-    if (position == std::string::npos)
+    if (position == std::string::npos) {
         return name;
+    }
 
     std::string result = name;
     std::string report;

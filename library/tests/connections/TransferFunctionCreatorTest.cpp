@@ -15,10 +15,11 @@ using Data = std::unique_ptr<TransferFunctionData>;
 
 void expectPoints(TransferFunctionData const& data, std::initializer_list<std::pair<double, double>> points)
 {
-    const auto function = TransferFunctionCreator::create(data);
+    auto const function = TransferFunctionCreator::create(data);
     ASSERT_TRUE(function);
-    for (const auto& [x, y] : points)
+    for (auto const& [x, y] : points) {
         EXPECT_DOUBLE_EQ(function(x), y) << x;
+    }
 }
 
 TEST(TransferFunctionCreatorTest, PiecewiseLinear)
@@ -29,7 +30,7 @@ TEST(TransferFunctionCreatorTest, PiecewiseLinear)
     expectPoints(data, {{0.5, 0.5}, {0, 0}, {-1, -1}, {-3, -1}, {2, 1}, {std::nan(""), 1}});
 
     PiecewiseLinearData& parameters = data.piecewiseLinearData;
-    const auto before = TransferFunctionCreator::create(data);
+    auto const before = TransferFunctionCreator::create(data);
     parameters.sourceDeadbandRange.setValue(0.5);
     EXPECT_DOUBLE_EQ(before(0.25), 0.25);
     expectPoints(data, {{0.25, 0}, {0.5, 0}, {0.75, 0.5}, {-0.75, -0.5}, {-0.5, 0}});
@@ -48,23 +49,23 @@ TEST(TransferFunctionCreatorTest, PiecewiseLinear)
 
 TEST(TransferFunctionCreatorTest, BetweenNumbersAndBooleans)
 {
-    const Data plain(TransferFunctionData::createToBoolFunction(0, 0.5, false));
+    Data const plain(TransferFunctionData::createToBoolFunction(0, 0.5, false));
     expectPoints(*plain, {{0.5, 0}, {0.6, 1}, {-0.6, 1}, {std::nan(""), 0}});
-    const Data inverted(TransferFunctionData::createToBoolFunction(0, 0.5, true));
+    Data const inverted(TransferFunctionData::createToBoolFunction(0, 0.5, true));
     expectPoints(*inverted, {{0.5, 1}, {0.6, 0}, {-0.6, 0}, {std::nan(""), 1}});
-    const Data numeric(TransferFunctionData::createFromBoolFunction(7, -3));
+    Data const numeric(TransferFunctionData::createFromBoolFunction(7, -3));
     expectPoints(*numeric, {{0, -3}, {1e-15, -3}, {1, 7}, {-2, 7}, {std::nan(""), 7}});
 }
 
 TEST(TransferFunctionCreatorTest, ParametersAreFieldsWithTheirNames)
 {
-    const Data data(TransferFunctionData::createPiecewiseLinearFunction(1, 2, 3, 4, 5, 6, 7));
+    Data const data(TransferFunctionData::createPiecewiseLinearFunction(1, 2, 3, 4, 5, 6, 7));
     EXPECT_STREQ(data->getID().str(), "createPiecewiseLinearFunction");
     EXPECT_EQ(data->getParent(), nullptr);
     ASSERT_EQ(data->size(), 4u);
     EXPECT_EQ(data->at(0).toString(), "PiecewiseLinear");
 
-    const char* const names[] = {"Source Rest Value", "Source Deadband Range", "Source Minimum Value",
+    char const* const names[] = {"Source Rest Value", "Source Deadband Range", "Source Minimum Value",
         "Source Maximum Value", "Destination Value for Source Rest Value", "Destination Value for Source Minimum Value",
         "Destination Value for Source Maximum Value"};
     QvData::Container& parameters = data->piecewiseLinearData;

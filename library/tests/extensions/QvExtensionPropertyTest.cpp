@@ -7,16 +7,17 @@ using namespace QvSim;
 
 namespace {
 
-QvFactoryKey keyOf(const std::string& type)
+QvFactoryKey keyOf(std::string const& type)
 {
     return {QvUuid::createFromName(type), "Test", type, ""};
 }
 
-std::vector<std::string> typesOf(const Qv::QvArray<QvFactoryKey>& keys)
+std::vector<std::string> typesOf(Qv::QvArray<QvFactoryKey> const& keys)
 {
     std::vector<std::string> types;
-    for (const QvFactoryKey& key : keys)
+    for (QvFactoryKey const& key : keys) {
         types.push_back(key.type);
+    }
     return types;
 }
 
@@ -25,7 +26,7 @@ using Property = QvExtensionProperty;
 
 TEST(QvExtensionPropertyTest, KeepsOneValueOfEitherKind)
 {
-    const QvFactoryKey seat = keyOf("PropertySeat");
+    QvFactoryKey const seat = keyOf("PropertySeat");
     EXPECT_EQ(Property::getFactoryProperty(seat, "flags", 7), 7);
     EXPECT_FALSE(Property::setFactoryProperty(seat, "flags", 3));
     EXPECT_EQ(Property::getFactoryProperty(seat, "flags", 7), 3);
@@ -42,8 +43,9 @@ TEST(QvExtensionPropertyTest, KeepsOneValueOfEitherKind)
 
 TEST(QvExtensionPropertyTest, ListsAndFiltersByMask)
 {
-    for (const auto& [type, flags] : {std::pair("One", 1), std::pair("Two", 2), std::pair("Three", 3)})
+    for (auto const& [type, flags] : {std::pair("One", 1), std::pair("Two", 2), std::pair("Three", 3)}) {
         Property::setFactoryProperty(keyOf(type), "mask", flags);
+    }
     Property::setFactoryProperty(keyOf("Text"), "mask", "1");
     Property::setFactoryProperty(keyOf("Other"), "another", 1);
 
@@ -51,8 +53,9 @@ TEST(QvExtensionPropertyTest, ListsAndFiltersByMask)
     EXPECT_EQ(typesOf(Property::getFactories("mask", 0)), Types{});
 
     Qv::QvArray<QvFactoryKey> keys;
-    for (const char* type : {"Two", "Unknown", "Three", "Two"})
+    for (char const* type : {"Two", "Unknown", "Three", "Two"}) {
         keys.insert(keys.end(), keyOf(type));
+    }
     // Of a key that is listed twice only the first copy goes.
     EXPECT_EQ(typesOf(Property::filterFactories(keys, "mask", 1)), (Types{"Unknown", "Three", "Two"}));
     EXPECT_EQ(typesOf(Property::filterFactories(keys, "mask", 0)), (Types{"Unknown", "Two"}));

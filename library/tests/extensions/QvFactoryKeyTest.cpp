@@ -6,8 +6,8 @@ using namespace QvSim;
 
 namespace {
 
-const QvUuid low("00000000-0000-0000-0000-000000000001");
-const QvUuid high("f0000000-0000-0000-0000-000000000001");
+QvUuid const low("00000000-0000-0000-0000-000000000001");
+QvUuid const high("f0000000-0000-0000-0000-000000000001");
 
 TEST(QvFactoryKeyTest, TextNamesTypeAndUuid)
 {
@@ -18,11 +18,13 @@ TEST(QvFactoryKeyTest, TextNamesTypeAndUuid)
 
 TEST(QvFactoryKeyTest, SortsByCategoryTypeAndUuid)
 {
-    const QvFactoryKey sorted[] = {{high, "a", "z", ""}, {high, "ab", "b", ""}, {low, "ab", "c", ""},
+    QvFactoryKey const sorted[] = {{high, "a", "z", ""}, {high, "ab", "b", ""}, {low, "ab", "c", ""},
         {high, "ab", "c", ""}, {low, "ab", "\xC3\xA4", ""}};
-    for (std::size_t i = 0; i < std::size(sorted); ++i)
-        for (std::size_t j = 0; j < std::size(sorted); ++j)
+    for (std::size_t i = 0; i < std::size(sorted); ++i) {
+        for (std::size_t j = 0; j < std::size(sorted); ++j) {
             EXPECT_EQ(sorted[i] < sorted[j], i < j) << i << " " << j;
+        }
+    }
     EXPECT_FALSE(QvFactoryKey(low, "a", "b", "p") < QvFactoryKey(low, "a", "b", "q"));
 }
 
@@ -42,7 +44,7 @@ TEST(QvFactoryKeyTest, CompletionNeedsBothNamesAndNoUuid)
 
     for (QvFactoryKey key : {QvFactoryKey(QvUuid::NullUuid(), "", "Seat", ""),
              QvFactoryKey(QvUuid::NullUuid(), "Simulation", "", ""), QvFactoryKey(low, "Simulation", "Seat", "")}) {
-        const QvUuid before = key.uuid;
+        QvUuid const before = key.uuid;
         completeKeyUuid(key);
         EXPECT_TRUE(key.uuid == before) << key.toString();
     }

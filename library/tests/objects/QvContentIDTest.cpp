@@ -16,19 +16,20 @@ using Identifier = QvContentID::Identifier;
 Words hashOf(std::initializer_list<Words> ids)
 {
     std::vector<std::uint64_t> words;
-    for (const Words& id : ids)
+    for (Words const& id : ids) {
         words.insert(words.end(), {id.first, id.second});
-    const Identifier hash = Identifier::hash(words.data(), words.size() * 8);
+    }
+    Identifier const hash = Identifier::hash(words.data(), words.size() * 8);
     return {hash.first, hash.second};
 }
 
-const QvContentID x = QvContentID::createFromWords(1, 2);
-const QvContentID y = QvContentID::createFromWords(3, 4);
-const QvContentID z = QvContentID::createFromWords(5, 6);
+QvContentID const x = QvContentID::createFromWords(1, 2);
+QvContentID const y = QvContentID::createFromWords(3, 4);
+QvContentID const z = QvContentID::createFromWords(5, 6);
 
 TEST(QvContentIDTest, NullIdHasNoWords)
 {
-    for (const QvContentID& id : {QvContentID(), QvContentID::createFromUuid(QvUuid::NullUuid())}) {
+    for (QvContentID const& id : {QvContentID(), QvContentID::createFromUuid(QvUuid::NullUuid())}) {
         EXPECT_TRUE(id.isNull());
         EXPECT_EQ(id.getRawIDAsWords(), Words(0, 0));
         EXPECT_TRUE(id.getAncestors().empty());
@@ -38,8 +39,8 @@ TEST(QvContentIDTest, NullIdHasNoWords)
 
 TEST(QvContentIDTest, SameUuidGivesSameId)
 {
-    const QvUuid uuid("0f0e0d0c-0b0a-0908-0706-050403020100");
-    const QvContentID id = QvContentID::createFromUuid(uuid);
+    QvUuid const uuid("0f0e0d0c-0b0a-0908-0706-050403020100");
+    QvContentID const id = QvContentID::createFromUuid(uuid);
     EXPECT_EQ(id, QvContentID::createFromUuid(uuid));
     EXPECT_FALSE(id.isNull());
     EXPECT_EQ(id.getRuntimeIDAsWords(), id.getRawIDAsWords());
@@ -47,7 +48,7 @@ TEST(QvContentIDTest, SameUuidGivesSameId)
 
 TEST(QvContentIDTest, HashIsThePublishedOne)
 {
-    const std::string text = "The quick brown fox jumps over the lazy dog";
+    std::string const text = "The quick brown fox jumps over the lazy dog";
     EXPECT_EQ(Identifier::hash(text.data(), text.size()), (Identifier{0xe34bbc7bbc071b6c, 0x7a433ca9c49a9347}));
 }
 
@@ -56,7 +57,7 @@ TEST(QvContentIDTest, FileChangesTheOccurrenceOnly)
     QvContentID a = x, b = x;
     a.setFile("a.qvo");
     b.setFile("b.qvo");
-    const Identifier file = Identifier::hash("a.qvo", 5);
+    Identifier const file = Identifier::hash("a.qvo", 5);
     EXPECT_EQ(a.getRuntimeIDAsWords(), hashOf({{file.first, file.second}, {1, 2}}));
     EXPECT_FALSE(a == b);
     EXPECT_TRUE(a.isRawIDSame(b));
@@ -72,15 +73,15 @@ TEST(QvContentIDTest, InstanceIdsFollowTheirAncestors)
 {
     QvContentID fileBound = y;
     fileBound.setFile("a.qvo");
-    const QvContentID instance = QvContentID::createFromParentInstance(x, fileBound);
+    QvContentID const instance = QvContentID::createFromParentInstance(x, fileBound);
     EXPECT_EQ(instance.getAncestors(), (std::vector{x, fileBound}));
     EXPECT_TRUE(instance.getIdentifier().isNull());
     EXPECT_EQ(instance.getRuntimeIDAsWords(), hashOf({{1, 2}, fileBound.getRuntimeIDAsWords()}));
     EXPECT_EQ(instance.getRawIDAsWords(), hashOf({{1, 2}, {3, 4}}));
 
     // A deeper instance extends the parent's chain by the definition of the child.
-    const QvContentID child = QvContentID::createFromParentInstance(QvContentID::createFromParentInstance(x, x), z);
-    const QvContentID deeper = QvContentID::createFromParentInstance(instance, child);
+    QvContentID const child = QvContentID::createFromParentInstance(QvContentID::createFromParentInstance(x, x), z);
+    QvContentID const deeper = QvContentID::createFromParentInstance(instance, child);
     EXPECT_EQ(deeper.getAncestors(), (std::vector{x, fileBound, z}));
 
     QvContentID bound = instance;
@@ -122,7 +123,7 @@ TEST(QvContentIDTest, TextOfIdentifiersReadsBack)
     out << std::setfill('*') << Identifier{0xabcdef, 0xfedcba9876543210} << std::setw(4) << 11;
     EXPECT_EQ(out.str(), "0000000000ABCDEF-FEDCBA9876543210**11");
 
-    for (const char* text : {"0000000000ABCDEF-FEDCBA9876543210 11", "abcdef:fedcba9876543210 11"}) {
+    for (char const* text : {"0000000000ABCDEF-FEDCBA9876543210 11", "abcdef:fedcba9876543210 11"}) {
         std::istringstream in(text);
         Identifier identifier;
         int decimal = 0;
@@ -140,19 +141,23 @@ TEST(QvContentIDTest, UniqueIdsDifferOnAllThreads)
     constexpr int count = 2000;
     std::vector<QvContentID> ids[4];
     std::vector<std::thread> threads;
-    for (auto& list : ids)
+    for (auto& list : ids) {
         threads.emplace_back([&list] {
-            for (int i = 0; i < count; ++i)
+            for (int i = 0; i < count; ++i) {
                 list.push_back(QvContentID::createUnique());
+            }
         });
-    for (std::thread& thread : threads)
+    }
+    for (std::thread& thread : threads) {
         thread.join();
+    }
     std::set<Words> distinct;
-    for (const auto& list : ids)
-        for (const QvContentID& id : list) {
+    for (auto const& list : ids) {
+        for (QvContentID const& id : list) {
             distinct.insert(id.getRuntimeIDAsWords());
             EXPECT_EQ(id.getRuntimeIDAsWords(), id.getRawIDAsWords());
         }
+    }
     EXPECT_EQ(distinct.size(), 4u * count);
 }
 

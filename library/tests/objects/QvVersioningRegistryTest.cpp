@@ -107,9 +107,9 @@ TEST_F(QvVersioningRegistryTest, ConnectionsAskTheHandlersUntilBothEndsAreFound)
     QvData::Container source, sink;
     g_source = &source;
     g_sink = &sink;
-    const auto both = make<LampWithHorn>();
-    const auto current = make<Lamp>({{"Lamp", 5}});
-    const auto found = QvVersioningRegistry::restoreConnection(both.get(), "a", current.get(), "b");
+    auto const both = make<LampWithHorn>();
+    auto const current = make<Lamp>({{"Lamp", 5}});
+    auto const found = QvVersioningRegistry::restoreConnection(both.get(), "a", current.get(), "b");
     EXPECT_EQ(found, std::pair(g_source, g_sink));
     EXPECT_EQ(g_calls, "Ha0b0 La0b5 ");
 
@@ -122,9 +122,9 @@ TEST_F(QvVersioningRegistryTest, ConnectionsAskTheHandlersUntilBothEndsAreFound)
 
 TEST_F(QvVersioningRegistryTest, TheFirstRegistrationHolds)
 {
-    const RecordedLog log;
+    RecordedLog const log;
     {
-        const QvVersioningRegistry::Registration<ILamp, Handler<'X'>> second("Lamp", 9);
+        QvVersioningRegistry::Registration<ILamp, Handler<'X'>> const second("Lamp", 9);
         ASSERT_EQ(log.messages().size(), 1u);
         EXPECT_EQ(log.messages()[0].text, "QvVersioningRegistry: Lamp class already registered!\n");
         EXPECT_EQ(QvVersioningRegistry::getVersions(make<Lamp>().get()), (Versions{{"Lamp", 5}}));
