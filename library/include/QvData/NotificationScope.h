@@ -5,8 +5,8 @@
 namespace QvData {
 
 /// Tells code that calls observers whether one of them destroyed an object that the code goes on to use: it asks before
-/// it touches the object again. A scope lives on the stack of that code; the destructors of fields and delegates report
-/// to the scopes of their own thread.
+/// it touches the object again. A scope lives on the stack of that code; the destructors of fields, delegates
+/// and content references report to the scopes of their own thread.
 class NotificationScope
 {
 public:

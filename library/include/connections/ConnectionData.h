@@ -96,13 +96,7 @@ private:
         QvData::DelegateConnection extensionObserver;
     };
 
-    /// A round of _onUpdateConnection. A new connection moves a value at once, whose observers may change or delete the
-    /// record.
-    struct Update
-    {
-        bool isDeleted = false;
-        bool isOutdated = false;
-    };
+    class Update;
 
     /// False when the record was deleted.
     bool update();

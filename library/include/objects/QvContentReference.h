@@ -80,8 +80,6 @@ private:
     QvContentID m_id;
     mutable QvContentPath m_path;
     bool m_strong = false;
-    /// Set while the callback runs: where the destructor notes that the reference is gone.
-    bool* m_destroyed = nullptr;
 
 public:
     /// Called with the old and the new target when the reference resolves to another one by itself.

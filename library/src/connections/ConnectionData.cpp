@@ -2,6 +2,7 @@
 
 #include "Qv/QvConnectionFactory.h"
 #include "QvData/FieldInternal.h"
+#include "QvData/NotificationScope.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvInputOutputContainer.h"
@@ -59,6 +60,31 @@ void setIfDifferent(Field& field, Value const& value)
 
 } // namespace
 
+/// A round in which the connection follows the record. A new connection moves a value at once, whose observers may
+/// change or delete the record.
+class ConnectionData::Update : public QvData::NotificationScope
+{
+public:
+    explicit Update(ConnectionData& record)
+        : NotificationScope(&record)
+        , m_record(record)
+    {
+        m_record.m_update = this;
+    }
+
+    ~Update()
+    {
+        if (goesOn()) {
+            m_record.m_update = nullptr;
+        }
+    }
+
+    bool isOutdated = false;
+
+private:
+    ConnectionData& m_record;
+};
+
 ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
     : QvData::Container(id, parent)
     , m_enabled("Enabled", true, this)
@@ -86,9 +112,6 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
 
 ConnectionData::~ConnectionData()
 {
-    if (m_update) {
-        m_update->isDeleted = true;
-    }
     _removeError();
     for (End* const end : {&m_source, &m_sink}) {
         end->field.setInvalidNotifier(nullptr);
@@ -319,31 +342,13 @@ bool ConnectionData::_edit(std::function<void()> const& change)
         return true;
     }
 
-    struct Scope
-    {
-        explicit Scope(ConnectionData& data)
-            : record(data)
-        {
-            record.m_update = &update;
-        }
-
-        ~Scope()
-        {
-            if (!update.isDeleted) {
-                record.m_update = nullptr;
-            }
-        }
-
-        ConnectionData& record;
-        Update update;
-    } scope(*this);
-
+    Update update(*this);
     change();
-    while (scope.update.isOutdated && !scope.update.isDeleted) {
-        scope.update.isOutdated = false;
-        updateOnce(scope.update);
+    while (update.goesOn() && update.isOutdated) {
+        update.isOutdated = false;
+        updateOnce(update);
     }
-    return !scope.update.isDeleted;
+    return update.goesOn();
 }
 
 bool ConnectionData::copyValue(FieldBase const& source)
@@ -370,7 +375,7 @@ void ConnectionData::updateOnce(Update& update)
             connectEnds(source, sink, update);
         }
     }
-    if (update.isDeleted) {
+    if (!update.goesOn()) {
         return;
     }
     if (m_connection) {
@@ -391,7 +396,7 @@ void ConnectionData::connectEnds(FieldBase* source, FieldBase* sink, Update& upd
     if (!m_disabledButValid) {
         std::unique_ptr<Qv::QvConnectionBase> created(
             Qv::QvConnectionFactory::_create(source, sink, m_feedback.getValue()));
-        if (update.isDeleted) {
+        if (!update.goesOn()) {
             return;
         }
         delete m_connection.get();

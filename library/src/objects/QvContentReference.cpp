@@ -1,9 +1,9 @@
 #include "objects/QvContentReference.h"
 
+#include "QvData/NotificationScope.h"
 #include "extensions/QvExtension.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace QvSim {
 
@@ -30,9 +30,7 @@ QvContentReference::QvContentReference(QvContentReference const& other)
 
 QvContentReference::~QvContentReference()
 {
-    if (m_destroyed) {
-        *m_destroyed = true;
-    }
+    QvData::NotificationScope::reportEnd(this);
     _disconnectFromRegistry();
 }
 
@@ -116,16 +114,9 @@ bool QvContentReference::_updateExtension(QvExtension* extension)
     QvExtension* const old = m_target;
     setTarget(extension);
     if (auto const callback = extensionChangedCallback) {
-        bool destroyed = false;
-        bool* const outer = std::exchange(m_destroyed, &destroyed);
+        QvData::NotificationScope const scope(this);
         callback(old, extension);
-        if (destroyed) {
-            if (outer) {
-                *outer = true;
-            }
-            return false;
-        }
-        m_destroyed = outer;
+        return scope.goesOn();
     }
     return true;
 }
