@@ -3,6 +3,7 @@
 #include "Qv/QvBase.h"
 
 #include <memory>
+#include <vector>
 
 namespace QvData {
 
@@ -85,5 +86,8 @@ private:
     bool m_isListedBySource = false;
     bool m_isListedBySink = false;
 };
+
+/// Has each connection move its whole value. A transfer may end others of them.
+void transferValues(std::vector<QvConnectionBase*> const& connections);
 
 } // namespace Qv

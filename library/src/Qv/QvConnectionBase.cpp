@@ -1,6 +1,7 @@
 #include "Qv/QvConnectionBase.h"
 
 #include "Qv/QvConnectionFunctor.h"
+#include "Qv/QvPointer.h"
 #include "QvData/FieldBase.h"
 #include "QvData/Reference.h"
 #include "QvPlatform/QvAssert.h"
@@ -164,6 +165,16 @@ void QvConnectionBase::_removeFromSorter()
             QvSim::QvExtensionSorter::instance()._removeConnection(this);
         }
         m_inSorter = false;
+    }
+}
+
+void transferValues(std::vector<QvConnectionBase*> const& connections)
+{
+    std::vector<QvPointer<QvConnectionBase>> const living(connections.begin(), connections.end());
+    for (auto const& connection : living) {
+        if (connection) {
+            connection->transferValue(nullptr);
+        }
     }
 }
 

@@ -1,5 +1,6 @@
 #include "extensions/QvExtensionSorter.h"
 
+#include "Qv/ForEachRemaining.h"
 #include "Qv/QvConnectionBase.h"
 #include "QvData/FieldBase.h"
 #include "QvData/NotificationScope.h"
@@ -488,13 +489,7 @@ template <class Notify>
 void QvExtensionSorter::notifyListeners(Notify notify)
 {
     std::lock_guard const lock(m_listenerLock);
-    // Listeners may register and unregister others, or themselves, meanwhile: those that have gone are skipped.
-    auto const listeners = m_listeners;
-    for (auto const& listener : listeners) {
-        if (std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end()) {
-            notify(*listener);
-        }
-    }
+    Qv::forEachRemaining(m_listeners, [&](auto const& listener) { notify(*listener); });
 }
 
 void QvExtensionSorter::registerListener(Listener* listener)

@@ -1,7 +1,7 @@
 #include "extensions/QvInputOutputContainer.h"
 
+#include "Qv/ForEachRemaining.h"
 #include "Qv/QvConnectionBase.h"
-#include "Qv/QvPointer.h"
 #include "QvData/NotificationScope.h"
 #include "QvPlatform/Log.h"
 #include "extensions/CallPlugin.h"
@@ -12,7 +12,6 @@
 
 #include <optional>
 #include <utility>
-#include <vector>
 
 namespace Qv {
 
@@ -188,14 +187,7 @@ void QvInputOutputContainer::_deactivate()
 /// Brings the extension and those that it is connected with up to what changed meanwhile.
 void QvInputOutputContainer::transferConnections() const
 {
-    auto const connections = QvSim::QvExtensionSorter::instance().getConnections(m_owner);
-    // A transfer may end other connections.
-    std::vector<QvPointer<QvConnectionBase>> const living(connections.begin(), connections.end());
-    for (auto const& connection : living) {
-        if (connection) {
-            connection->transferValue(nullptr);
-        }
-    }
+    transferValues(QvSim::QvExtensionSorter::instance().getConnections(m_owner));
 }
 
 // Application
@@ -254,12 +246,9 @@ void QvInputOutputContainer::decrementOutputObserversCount()
 
 void QvInputOutputContainer::tellOutputObserversCount() const
 {
-    // A listener may unregister itself or another one.
-    for (auto* const listener : std::vector(m_outputObserverListeners.begin(), m_outputObserverListeners.end())) {
-        if (m_outputObserverListeners.contains(listener)) {
-            listener->onOutputObserversCountChanged(m_owner, mOutputIsObserved);
-        }
-    }
+    forEachRemaining(m_outputObserverListeners, [this](OutputObserverListener* listener) {
+        listener->onOutputObserversCountChanged(m_owner, mOutputIsObserved);
+    });
 }
 
 void QvInputOutputContainer::registerOutputObserverListener(OutputObserverListener* listener)

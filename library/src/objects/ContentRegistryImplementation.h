@@ -1,6 +1,7 @@
 #pragma once
 
 #include "QvPlatform/Mutex.h"
+#include "extensions/QvExtensionHashMap.h"
 #include "objects/QvContentRegistry.h"
 
 #include <cstddef>
@@ -59,11 +60,6 @@ private:
         std::size_t operator()(Words const& id) const noexcept { return id.second; }
     };
 
-    struct RawIDHasher
-    {
-        std::size_t operator()(Words const& id) const noexcept { return id.first; }
-    };
-
     struct RegistrationHasher
     {
         std::size_t operator()(Registration const& registration) const noexcept
@@ -97,7 +93,7 @@ private:
     /// What becomes of a registration when the notifications have ended: true when it stands, false when it goes.
     std::unordered_map<Registration, bool, RegistrationHasher> m_delayed;
     std::unordered_map<Words, ExtensionInfo, RuntimeIDHasher> m_extensions;
-    std::unordered_multimap<Words, QvExtension*, RawIDHasher> m_rawIDs;
+    std::unordered_multimap<Words, QvExtension*, ExtensionHashHasher> m_rawIDs;
 };
 
 } // namespace QvSim

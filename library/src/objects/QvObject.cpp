@@ -33,6 +33,19 @@ void leaveApplication(QvExtension& extension)
     leave(&extension);
 }
 
+/// The children or, when `recursive` is true, all that is below the object.
+template <class Visit>
+void visitBelow(QvObject const& object, bool recursive, Visit const& visit)
+{
+    for (std::size_t i = 0; i < object.getExtensionCount(); ++i) {
+        if (recursive) {
+            visitExtensions(object.getExtension(i), visit);
+        } else {
+            visit(object.getExtension(i));
+        }
+    }
+}
+
 /// Stands in for a missing plug-in.
 class UnknownObject : public IObject
 {
@@ -455,18 +468,11 @@ QvExtension* QvObject::findExtensionByName(std::string const& name, bool recursi
 Qv::QvArray<QvExtension*> QvObject::findExtensionsByKey(QvFactoryKey const& key, bool recursive) const
 {
     Qv::QvArray<QvExtension*> found;
-    auto const collect = [&](QvExtension* extension) {
+    visitBelow(*this, recursive, [&](QvExtension* extension) {
         if (extension->getCreationKey() == key) {
             found.push_back(extension);
         }
-    };
-    for (std::size_t i = 0; i < getExtensionCount(); ++i) {
-        if (recursive) {
-            visitExtensions(getExtension(i), collect);
-        } else {
-            collect(getExtension(i));
-        }
-    }
+    });
     return found;
 }
 
@@ -474,18 +480,11 @@ template <class T>
 Qv::QvArray<QvSmartInterface<T>> QvObject::findExtensionsByType(bool recursive) const
 {
     Qv::QvArray<QvSmartInterface<T>> found;
-    auto const collect = [&](QvExtension* extension) {
+    visitBelow(*this, recursive, [&](QvExtension* extension) {
         if (implementationAs<T>(extension)) {
             found.push_back(QvSmartInterface<T>(extension));
         }
-    };
-    for (std::size_t i = 0; i < getExtensionCount(); ++i) {
-        if (recursive) {
-            visitExtensions(getExtension(i), collect);
-        } else {
-            collect(getExtension(i));
-        }
-    }
+    });
     return found;
 }
 
@@ -494,11 +493,11 @@ template Qv::QvArray<QvSmartInterface<QvQHLInterface>> QvObject::findExtensionsB
 Qv::QvArray<QvExtension*> QvObject::getAllQHLInterfaces() const
 {
     Qv::QvArray<QvExtension*> interfaces;
-    for (std::size_t i = 0; i < getExtensionCount(); ++i) {
-        if (implementationAs<QvQHLInterface>(getExtension(i))) {
-            interfaces.push_back(getExtension(i));
+    visitBelow(*this, false, [&](QvExtension* child) {
+        if (implementationAs<QvQHLInterface>(child)) {
+            interfaces.push_back(child);
         }
-    }
+    });
     return interfaces;
 }
 

@@ -2,7 +2,6 @@
 
 #include "InstanceRoot.h"
 #include "Qv/QvConnectionBase.h"
-#include "Qv/QvPointer.h"
 #include "QvData/ExtensionField.h"
 #include "QvData/FieldArrayBase.h"
 #include "QvData/FieldUtilities.h"
@@ -10,6 +9,7 @@
 #include "QvPlatform/Log.h"
 #include "connections/ConnectionData.h"
 #include "extensions/QvExtensionFactory.h"
+#include "extensions/QvExtensionHashMap.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/QvSmartInterface.h"
 #include "modules/Configuration.h"
@@ -111,17 +111,9 @@ private:
         Qv::QvSmartPtr<QvExtension> successor;
     };
 
-    struct RawIDHasher
-    {
-        std::size_t operator()(std::pair<std::uint64_t, std::uint64_t> const& rawID) const noexcept
-        {
-            return rawID.first;
-        }
-    };
-
     std::vector<Outdated> m_outdated;
     std::vector<Qv::QvSmartPtr<QvExtension>> m_extensions;
-    std::unordered_map<std::pair<std::uint64_t, std::uint64_t>, QvExtension*, RawIDHasher> m_byRawID;
+    std::unordered_map<QvExtensionHashMap::RawID, QvExtension*, ExtensionHashHasher> m_byRawID;
 };
 
 namespace {
@@ -402,19 +394,6 @@ void _syncContainer(Container const& source, Container& target, bool keepInstanc
     }
 }
 
-/// Has connected fields show the values of their sources again.
-void transferIncoming(FieldBase const& field)
-{
-    auto const& connections = field._getIncomingConnections();
-    // A transfer may end other connections.
-    std::vector<Qv::QvPointer<Qv::QvConnectionBase>> const living(connections.begin(), connections.end());
-    for (auto const& connection : living) {
-        if (connection) {
-            connection->transferValue(nullptr);
-        }
-    }
-}
-
 } // namespace
 
 // Making instances
@@ -502,9 +481,10 @@ bool QvObject::sync()
             field->refreshObservers();
         }
     }
+    // They show the values of their sources again.
     for (auto const& field : connectedFields) {
         if (field) {
-            transferIncoming(*field);
+            Qv::transferValues(field->_getIncomingConnections());
         }
     }
     definitionOut.putBack();

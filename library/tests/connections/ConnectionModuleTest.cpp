@@ -1,23 +1,16 @@
 #include "connections/ConnectionModule.h"
 
+#include "../application/TestApplication.h"
 #include "QvData/Field.h"
-#include "QvPlatform/Log.h"
-#include "application/QvApplication.h"
 #include "connections/ConnectionContainerExtension.h"
 #include "extensions/QvExtensionSorter.h"
 #include "objects/QvObject.h"
 
 #include <gtest/gtest.h>
 
-#include <memory>
-
 TEST(ConnectionModule, KeepsTheConnectionsOfAnApplicationLive)
 {
-    Qv::eLogLevel const formerLevel = Qv::LogGetLevel();
-    Qv::LogSetLevel(Qv::eLogError);
-    Qv::QvSmartPtr<QvSim::QvApplication> application = QvSim::QvApplication::create();
-    application->getApplicationContext().getData()->m_syncMode = QvSim::eSynchronizationMode::kSyncOff;
-
+    TestApplication const application;
     Qv::QvSmartPtr<QvSim::QvObject> const object(new QvSim::QvObject);
     Qv::QvSmartPtr<QvSim::QvExtension> const node(new QvSim::QvExtension);
     auto& connections = *new QvContent::ConnectionContainerExtension(node.get());
@@ -35,6 +28,4 @@ TEST(ConnectionModule, KeepsTheConnectionsOfAnApplicationLive)
 
     application->remove(object.get());
     EXPECT_TRUE(node->isActive()); // as everything outside an application
-    application = nullptr;
-    Qv::LogSetLevel(formerLevel);
 }
