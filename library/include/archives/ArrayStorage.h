@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Qv/QvArray.h"
+
+#include <boost/serialization/nvp.hpp>
+
+#include <cstddef>
+#include <type_traits>
+
+namespace QvPersistence {
+
+/// The bytes that an element takes in a file at least. Objects made of numbers may be stored as the number of an equal
+/// one.
+template <class T>
+constexpr std::size_t leastStoredSize()
+{
+    if constexpr (std::is_arithmetic_v<T>) {
+        return sizeof(T);
+    } else if constexpr (std::is_pointer_v<T>) {
+        return 2;
+    } else {
+        return std::is_trivially_copyable_v<T> ? 4 : 1;
+    }
+}
+
+} // namespace QvPersistence
+
+namespace boost::serialization {
+
+/// Binary and XML archives hold an array as its size and then its elements. An array that is read keeps the elements
+/// that it has and reads into them; pointers among them are replaced, not deleted. For JSON see json_oarchive.
+template <class Archive, class T>
+void serialize(Archive& archive, Qv::QvArray<T>& array, unsigned int)
+{
+    unsigned long size = array.size();
+    archive& make_nvp("size", size);
+    if constexpr (Archive::is_loading::value) {
+        archive.checkCount(size, QvPersistence::leastStoredSize<T>());
+        array.resize(size);
+    }
+    for (T& element : array) {
+        archive& make_nvp("item", element);
+    }
+}
+
+} // namespace boost::serialization

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "archives/BoostQv.h"
+#include "archives/QvArchive.h"
+
+#include <boost/archive/binary_oarchive_impl.hpp>
+
+#include <cstdint>
+#include <iosfwd>
+#include <string>
+
+namespace Qv {
+class QvTransform;
+}
+
+namespace QvPersistence {
+
+/// Writes the binary form of files: its own header, then the values as they lie in memory, all unsigned integers and
+/// counts in 8 bytes. Borrows the stream and writes straight into its buffer.
+class BinaryOutArchive : public QvArchive,
+                         public boostQv::archive::binary_oarchive_impl<BinaryOutArchive, char, std::char_traits<char>>
+{
+public:
+    /// The compact form keeps doubles as floats, knows no object again and loses all pointers. Its reader has to be
+    /// told of it.
+    enum OptimizationMode : std::uint32_t
+    {
+        eNormal = 0,
+        eCompact = 1
+    };
+
+    BinaryOutArchive(std::ostream& stream, unsigned int flags);
+    BinaryOutArchive(std::ostream& stream, unsigned int flags, OptimizationMode mode);
+    /// The library's flags no_header and no_codecvt count.
+    BinaryOutArchive(std::ostream& stream, unsigned int flags, OptimizationMode mode, unsigned int boostFlags);
+    ~BinaryOutArchive() override;
+
+    // What the library asks of an archive; values reach it by operator<< and operator&.
+
+    template <class T>
+    void save_override(T& value)
+    {
+        Base::save_override(value);
+    }
+
+    void save_override(boostQv::archive::version_type const& version);
+
+    template <class T>
+    void save(T const& value)
+    {
+        Base::save(value);
+    }
+
+    void save(unsigned int const& value);
+    void save(boostQv::serialization::collection_size_type const& count);
+    void save(double const& value);
+    void save(Qv::QvTransform const& transform);
+
+    void save_object(void const* object, boostQv::archive::detail::basic_oserializer const& serializer);
+    void save_pointer(void const* object, boostQv::archive::detail::basic_pointer_oserializer const* serializer);
+
+    template <class T>
+    void save_array(boostQv::serialization::array_wrapper<T> const& array, unsigned int version)
+    {
+        Base::save_array(array, version);
+    }
+
+    void save_array(boostQv::serialization::array_wrapper<double> const& array, unsigned int version);
+
+private:
+    using Base = boostQv::archive::binary_oarchive_impl<BinaryOutArchive, char, std::char_traits<char>>;
+
+    void _init(unsigned int boostFlags);
+
+    OptimizationMode m_mode;
+};
+
+} // namespace QvPersistence

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "archives/LoadedObjects.h"
+
+#include <boost/archive/detail/iserializer.hpp>
+#include <boost/serialization/singleton.hpp>
+#include <boost/serialization/type_info_implementation.hpp>
+#include <boost/serialization/void_cast.hpp>
+
+namespace QvPersistence {
+
+/// Reads a pointer as the library does, but never leaves one behind that designates no T: unless everything succeeds it
+/// keeps its value.
+template <class Archive, class T>
+void loadPointer(Archive& archive, T*& pointer)
+{
+    using Library = boost::archive::detail::load_pointer_type<Archive>;
+    using Type = typename boost::serialization::type_info_implementation<T>::type;
+    Library::check_load(pointer);
+    auto const& type = boost::serialization::singleton<Type>::get_const_instance();
+    auto const* const declared = Library::register_type(archive, pointer);
+    void* object = nullptr;
+    auto const* const loaded = archive.getLoadedObjects().loadPointer(archive, object, declared, &Library::find, &type);
+    if (loaded != declared && object) {
+        object = const_cast<void*>(boost::serialization::void_upcast(loaded->get_eti(), type, object));
+    }
+    pointer = static_cast<T*>(object);
+}
+
+} // namespace QvPersistence

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "Qv/QvArray.h"
+#include "Qv/QvSmartPtr.h"
+
+#include <functional>
+#include <string>
+
+namespace QvSim {
+class QvObject;
+}
+
+namespace QvPersistence {
+
+class QvFile;
+
+/// What all archives offer to the code that stores and loads objects: where the file lies, whose data it is and who can
+/// finish the work when everything is read. An archive serves one thread and one body, then it goes.
+class QvArchive
+{
+public:
+    /// Bits of the flags that decide about the form of a file; the file container passes them on.
+    enum Flags : unsigned int
+    {
+        eOneByteClassVersions = 0x10,
+        eJson = 0x20,
+        eXml = 0x40
+    };
+
+    QvArchive(QvArchive const&) = delete;
+    QvArchive& operator=(QvArchive const&) = delete;
+    virtual ~QvArchive() = 0;
+
+    /// Runs the function when the innermost file in progress is read or written whole. Without such a file it is
+    /// dropped. See whenLoaded() for functions that work on a field.
+    void addPostProcess(std::function<void()> function);
+
+    /// The absolute path of the file whose body is read or written; file names inside are stored relative to it.
+    std::string const& getCurrentPath() const { return m_currentPath; }
+
+    void setCurrentPath(std::string const& path) { m_currentPath = path; }
+
+    unsigned int getFlags() const { return m_flags; }
+
+    /// The object whose data is read or written, or null. Not owned.
+    QvSim::QvObject* getCurrentObject() const { return m_currentObject; }
+
+    void setCurrentObject(QvSim::QvObject* object) { m_currentObject = object; }
+
+    /// The innermost file in progress, or null.
+    QvFile* getCurrentFile() const { return m_fileStack.back().get(); }
+
+protected:
+    explicit QvArchive(unsigned int flags);
+
+private:
+    friend class FileStackHelper;
+
+    std::string m_currentPath;
+    unsigned int m_flags;
+    QvSim::QvObject* m_currentObject = nullptr;
+    // The null entry at the bottom stands for "no file".
+    Qv::QvArray<Qv::QvSmartPtr<QvFile>> m_fileStack;
+};
+
+} // namespace QvPersistence

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "archives/ArrayStorage.h"
+#include "archives/BinaryInArchive.h"
+#include "archives/BinaryOutArchive.h"
+#include "archives/ClassVersion.h"
+#include "archives/NoTracking.h"
+#include "archives/XmlInArchive.h"
+#include "archives/XmlOutArchive.h"
+
+#include <boost/archive/detail/register_archive.hpp>
+#include <boost/serialization/base_object.hpp>
+#include <boost/serialization/export.hpp>
+#include <boost/serialization/nvp.hpp>
+#include <boost/serialization/tracking.hpp>
+
+/// How a class is made storable:
+///
+/// 1. Its header declares `template <class Archive> void serialize(Archive& archive, unsigned int version);` as a
+/// public
+///    member and includes nothing from here.
+/// 2. `<Class>Storage.cpp` includes this header, defines the member for writing and reading and ends with
+///    QV_INSTANTIATE_SERIALIZE(Class). It stands in the room of the class, or in the room archives when that comes
+///    later.
+/// 3. A class whose objects are stored through pointers to a base has a name in files for good:
+///    BOOST_CLASS_EXPORT_KEY2(Class, "name"), and below it BOOST_CLASS_EXPORT_IMPLEMENT(Class).
+/// 4. That name, QV_CLASS_VERSION and BOOST_CLASS_TRACKING must be seen by every source file that stores such objects,
+///    as a member or a base too: they stand in `<Class>Storage.h` when there is more than one.
+///
+/// What a serialize function reads comes from strangers. The archives refuse wrong numbers of classes, objects and
+/// elements; checking the values is the function's part, and so is the ownership of what it reads through pointers (see
+/// LoadedPointers).
+///
+/// The archives for which stored classes are built; the two JSON archives join these lists with their bodies.
+BOOST_SERIALIZATION_REGISTER_ARCHIVE(QvPersistence::BinaryOutArchive)
+BOOST_SERIALIZATION_REGISTER_ARCHIVE(QvPersistence::BinaryInArchive)
+BOOST_SERIALIZATION_REGISTER_ARCHIVE(QvPersistence::XmlOutArchive)
+BOOST_SERIALIZATION_REGISTER_ARCHIVE(QvPersistence::XmlInArchive)
+
+#define QV_INSTANTIATE_SERIALIZE(Class)                                                                                \
+    template void Class::serialize(QvPersistence::BinaryOutArchive&, unsigned int);                                    \
+    template void Class::serialize(QvPersistence::BinaryInArchive&, unsigned int);                                     \
+    template void Class::serialize(QvPersistence::XmlOutArchive&, unsigned int);                                       \
+    template void Class::serialize(QvPersistence::XmlInArchive&, unsigned int);

@@ -1,0 +1,79 @@
+#pragma once
+
+#include "archives/BoostQv.h"
+#include "archives/BoostXml.h"
+#include "archives/LoadPointer.h"
+#include "archives/LoadedObjects.h"
+#include "archives/QvArchive.h"
+
+#include <boost/serialization/shared_ptr.hpp>
+
+#include <cstddef>
+#include <iosfwd>
+#include <type_traits>
+
+namespace QvPersistence {
+
+/// Reads what XmlOutArchive writes. The text may come from anybody: every number that decides about memory or objects
+/// is checked before it is used. Borrows the stream.
+class XmlInArchive : public QvArchive,
+                     public boostQv::archive::xml_iarchive_impl<XmlInArchive>,
+                     public boostQv::serialization::shared_ptr_helper<boostQv::shared_ptr>
+{
+public:
+    /// The second flags are the library's own: no_header, no_codecvt, no_xml_tag_checking.
+    XmlInArchive(std::istream& stream, unsigned int flags, unsigned int boostFlags);
+    ~XmlInArchive() override;
+
+    /// Throws when the stream cannot hold that many elements. To be asked before memory is taken for a number that was
+    /// read.
+    void checkCount(unsigned long count, std::size_t leastStoredSize);
+
+    /// Who owns the objects that the archive creates: see LoadedObjects::takeOver().
+    LoadedObjects& getLoadedObjects() { return m_loadedObjects; }
+
+    // What the library asks of an archive; values reach it by operator>> and operator&.
+
+    template <class T>
+    void load_override(T& value)
+    {
+        Base::load_override(value);
+    }
+
+    template <class T>
+    void load_override(boostQv::serialization::nvp<T> const& item)
+    {
+        load_start(item.name());
+        if constexpr (std::is_pointer_v<T>) {
+            loadPointer(*this, item.value());
+        } else {
+            boostQv::archive::load(*this, item.value());
+        }
+        load_end(item.name());
+    }
+
+    template <class T>
+    void load(T& value)
+    {
+        Base::load(value);
+    }
+
+    void load(boostQv::serialization::collection_size_type& count);
+
+    void load_end(char const* name);
+
+    void register_basic_serializer(LoadedObjects::Class const& serializer);
+    void load_object(void* object, LoadedObjects::Class const& serializer);
+    LoadedObjects::PointerClass const* load_pointer(
+        void*& pointer, LoadedObjects::PointerClass const* declared, LoadedObjects::Finder find);
+    void reset_object_address(void const* newAddress, void const* oldAddress);
+    void delete_created_pointers();
+
+private:
+    using Base = boostQv::archive::xml_iarchive_impl<XmlInArchive>;
+
+    std::streamoff m_end;
+    LoadedObjects m_loadedObjects;
+};
+
+} // namespace QvPersistence

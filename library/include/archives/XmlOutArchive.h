@@ -1,0 +1,37 @@
+#pragma once
+
+#include "archives/BoostQv.h"
+#include "archives/BoostXml.h"
+#include "archives/QvArchive.h"
+
+#include <iosfwd>
+
+namespace QvPersistence {
+
+/// Writes the XML form of files: an element for every named value. Numbers that are not finite become the largest
+/// finite ones, which readers understand. Borrows the stream; the text ends when the archive goes.
+class XmlOutArchive : public QvArchive, public boostQv::archive::xml_oarchive_impl<XmlOutArchive>
+{
+public:
+    /// The second flags are the library's own: no_header, no_codecvt, no_xml_tag_checking.
+    XmlOutArchive(std::ostream& stream, unsigned int flags, unsigned int boostFlags);
+    ~XmlOutArchive() override;
+
+    // What the library asks of an archive; values reach it by operator<< and operator&.
+
+    template <class T>
+    void save(T const& value)
+    {
+        Base::save(value);
+    }
+
+    void save(double value);
+    void save(float value);
+
+private:
+    using Base = boostQv::archive::xml_oarchive_impl<XmlOutArchive>;
+
+    void writeNumber(double value, int precision);
+};
+
+} // namespace QvPersistence

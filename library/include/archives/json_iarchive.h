@@ -1,0 +1,166 @@
+#pragma once
+
+#include "archives/BoostQv.h"
+#include "archives/LoadPointer.h"
+#include "archives/LoadedObjects.h"
+#include "archives/QvArchive.h"
+
+#include <boost/archive/detail/common_iarchive.hpp>
+#include <boost/serialization/collection_size_type.hpp>
+#include <boost/serialization/item_version_type.hpp>
+#include <boost/serialization/nvp.hpp>
+#include <boost/serialization/shared_ptr.hpp>
+
+#include <cstddef>
+#include <iosfwd>
+#include <memory>
+#include <string>
+#include <type_traits>
+
+namespace Qv {
+class QvColor;
+class QvTransform;
+} // namespace Qv
+
+namespace QvMath {
+template <class Real>
+class Vector2T;
+template <class Real>
+class Vector3T;
+template <class Real>
+class Vector4T;
+template <class Real>
+class QuaternionT;
+template <class Real>
+class Matrix44T;
+} // namespace QvMath
+
+namespace QvData {
+class Container;
+class FieldArrayBase;
+class FieldBase;
+template <class T>
+class Vector;
+class VectorBase;
+} // namespace QvData
+
+namespace QvPersistence {
+class JSONInArchiveInternalData;
+}
+
+namespace boost::archive {
+
+/// Reads what json_oarchive writes, in the same two forms. Parses the whole stream when it is made. A value whose
+/// member the document lacks stays as it is. Borrows the stream.
+class json_iarchive : public detail::common_iarchive<json_iarchive>,
+                      public serialization::shared_ptr_helper<boost::shared_ptr>,
+                      public QvPersistence::QvArchive
+{
+public:
+    /// Throws std::runtime_error when the text is no JSON.
+    json_iarchive(std::istream& stream, unsigned int flags);
+    ~json_iarchive() override;
+
+    /// Whether the stream holds JSON. The errors, if there is a text for them, say where it does not.
+    static bool validateSyntax(std::istream& stream, std::string* errors);
+
+    /// Before the first value.
+    void enableBoostPointerTracking(bool enable) { m_isTracking = enable; }
+
+    bool isBoostPointerTrackingEnabled() const { return m_isTracking; }
+
+    /// Opens the member of that name in the open value; false, and nothing to end, when there is none. Without a name
+    /// the open value stays open.
+    bool load_start(char const* name);
+    void load_end(char const* name);
+
+    // A sequence: startArrayValue, which answers the number of elements, then for each startArrayValueItem, its value
+    // and endArrayValueItem, then endArrayValue.
+    unsigned int startArrayValue();
+    void startArrayValueItem();
+    void endArrayValueItem();
+    void endArrayValue();
+
+    /// Who owns the objects that the archive creates: see LoadedObjects::takeOver().
+    QvPersistence::LoadedObjects& getLoadedObjects() { return m_loadedObjects; }
+
+    // What the library asks of an archive; values reach it by operator>> and operator&.
+
+    template <class T>
+    void load_override(T& value)
+    {
+        if constexpr (std::is_pointer_v<T>) {
+            QvPersistence::loadPointer(*this, value);
+        } else {
+            archive::load(*this, value);
+        }
+    }
+
+    template <class T>
+    void load_override(serialization::nvp<T> const& item)
+    {
+        if (load_start(item.name())) {
+            load_override(item.value());
+            load_end(item.name());
+        }
+    }
+
+    void load_override(serialization::nvp<QvData::FieldBase> const& item);
+    void load_override(serialization::nvp<QvData::Container> const& item);
+    void load_override(serialization::nvp<long> const& item);
+    void load_override(serialization::nvp<unsigned long> const& item);
+    void load_override(class_id_type& id);
+    void load_override(class_id_optional_type& id);
+    void load_override(class_id_reference_type& id);
+    void load_override(object_id_type& id);
+    void load_override(tracking_type& isTracked);
+    void load_override(class_name_type& name);
+    void load_override(version_type& version);
+
+    void load(bool& value);
+    void load(int& value);
+    void load(unsigned int& value);
+    void load(float& value);
+    void load(double& value);
+    void load(std::string& text);
+    /// The text and its end must fit.
+    void load(char* text);
+    void load(version_type& version);
+    void load(serialization::item_version_type& version);
+    void load(serialization::collection_size_type& count);
+    /// Documents hold no raw bytes: does nothing.
+    void load_binary(void* bytes, std::size_t count);
+
+    void load(QvMath::Vector2T<double>& value);
+    void load(QvMath::Vector3T<double>& value);
+    void load(QvMath::Vector4T<double>& value);
+    void load(QvMath::QuaternionT<double>& value);
+    void load(QvMath::Matrix44T<double>& value);
+    void load(Qv::QvTransform& value);
+    void load(Qv::QvColor& value);
+
+    void load(QvData::FieldBase& field);
+    void load(QvData::Container& container);
+    void load(QvData::FieldArrayBase& array);
+    void load(QvData::VectorBase& vector);
+    template <class T>
+    void loadDataVector(QvData::Vector<T>& vector, char const* tag);
+
+    void register_basic_serializer(QvPersistence::LoadedObjects::Class const& serializer);
+    void load_object(void* object, QvPersistence::LoadedObjects::Class const& serializer);
+    QvPersistence::LoadedObjects::PointerClass const* load_pointer(void*& pointer,
+        QvPersistence::LoadedObjects::PointerClass const* declared, QvPersistence::LoadedObjects::Finder find);
+    void reset_object_address(void const* newAddress, void const* oldAddress);
+    void delete_created_pointers();
+
+private:
+    std::unique_ptr<QvPersistence::JSONInArchiveInternalData> m_document;
+    std::istream& m_stream;
+    bool m_isTracking = false;
+    QvPersistence::LoadedObjects m_loadedObjects;
+};
+
+/// Throws unless the open value has the member, which the library's protocol needs.
+void checkValidity(char const* key, QvPersistence::JSONInArchiveInternalData* document);
+
+} // namespace boost::archive

@@ -1,0 +1,136 @@
+#pragma once
+
+#include "archives/BoostQv.h"
+#include "archives/QvArchive.h"
+
+#include <boost/archive/detail/common_oarchive.hpp>
+#include <boost/serialization/collection_size_type.hpp>
+#include <boost/serialization/item_version_type.hpp>
+#include <boost/serialization/nvp.hpp>
+
+#include <iosfwd>
+#include <memory>
+#include <string>
+
+namespace Qv {
+class QvColor;
+class QvTransform;
+} // namespace Qv
+
+namespace QvMath {
+template <class Real>
+class Vector2T;
+template <class Real>
+class Vector3T;
+template <class Real>
+class Vector4T;
+template <class Real>
+class QuaternionT;
+template <class Real>
+class Matrix44T;
+} // namespace QvMath
+
+namespace QvData {
+class Container;
+class FieldArrayBase;
+class FieldBase;
+template <class T>
+class Vector;
+class VectorBase;
+} // namespace QvData
+
+namespace QvPersistence {
+class JSONOutArchiveInternalData;
+}
+
+namespace boost::archive {
+
+/// Writes the JSON form of files. The document grows in memory; its text goes to the stream when the archive goes.
+///
+/// Without pointer tracking values are written as people would write them, and pointers not at all. With it, which is
+/// the form of whole files, objects carry the library's class information. Borrows the stream.
+class json_oarchive : public detail::common_oarchive<json_oarchive>, public QvPersistence::QvArchive
+{
+public:
+    json_oarchive(std::ostream& stream, unsigned int flags);
+    ~json_oarchive() override;
+
+    /// Before the first value.
+    void enableBoostPointerTracking(bool enable) { m_isTracking = enable; }
+
+    bool isBoostPointerTrackingEnabled() const { return m_isTracking; }
+
+    /// Brackets the value of a member. Without a name the value goes into the one that is open.
+    void save_start(char const* name);
+    void save_end(char const* name);
+
+    // A sequence: startArrayValue, then for each element startArrayValueItem, its value and endArrayValueItem, then
+    // endArrayValue.
+    void startArrayValue();
+    void startArrayValueItem();
+    void endArrayValueItem();
+    void endArrayValue();
+
+    // What the library asks of an archive; values reach it by operator<< and operator&.
+
+    template <class T>
+    void save_override(T& value)
+    {
+        archive::save(*this, value);
+    }
+
+    template <class T>
+    void save_override(serialization::nvp<T> const& item)
+    {
+        save_start(item.name());
+        archive::save(*this, item.const_value());
+        save_end(item.name());
+    }
+
+    void save_override(serialization::nvp<QvData::FieldBase> const& item);
+    void save_override(class_id_type const& id);
+    void save_override(class_id_optional_type const& id);
+    void save_override(class_id_reference_type const& id);
+    void save_override(object_id_type const& id);
+    void save_override(object_reference_type const& id);
+    void save_override(tracking_type const& isTracked);
+    void save_override(class_name_type const& name);
+    void save_override(version_type const& version);
+
+    void save(bool value);
+    void save(int value);
+    void save(unsigned int value);
+    void save(float value);
+    void save(double value);
+    void save(char const* text);
+    void save(std::string const& text);
+    void save(version_type const& version);
+    void save(serialization::item_version_type const& version);
+    void save(serialization::collection_size_type const& count);
+
+    void save(QvMath::Vector2T<double> const& value);
+    void save(QvMath::Vector3T<double> const& value);
+    void save(QvMath::Vector4T<double> const& value);
+    void save(QvMath::QuaternionT<double> const& value);
+    void save(QvMath::Matrix44T<double> const& value);
+    void save(Qv::QvTransform const& value);
+    void save(Qv::QvColor const& value);
+
+    void save(QvData::FieldBase const& field);
+    void save(QvData::Container const& container);
+    void save(QvData::FieldArrayBase const& array);
+    void save(QvData::VectorBase const& vector);
+    template <class T>
+    void saveDataVector(QvData::Vector<T> const& vector, char const* tag);
+
+    void save_object(void const* object, detail::basic_oserializer const& serializer);
+    void save_pointer(void const* object, detail::basic_pointer_oserializer const* serializer);
+
+private:
+    std::unique_ptr<QvPersistence::JSONOutArchiveInternalData> m_document;
+    std::ostream& m_stream;
+    bool m_isTracking = false;
+    bool m_isRootWritten = false;
+};
+
+} // namespace boost::archive
