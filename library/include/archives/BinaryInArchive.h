@@ -102,6 +102,9 @@ private:
     using Base = boostQv::archive::binary_iarchive_impl<BinaryInArchive, char, std::char_traits<char>>;
 
     void _init(unsigned int boostFlags);
+    void loadSignature();
+    void loadLibraryHeader();
+    void loadTypeSizes();
 
     std::uint32_t m_archiveVersion = 0;
     unsigned int m_sizeOfLong = 8;

@@ -54,17 +54,18 @@ private:
     struct ClassEntry
     {
         Class const* serializer;
-        PointerClass const* pointerSerializer;
         boost::archive::version_type version;
-        bool isTracked = false;
+        boost::archive::tracking_type isTracked;
         bool isInitialized = false;
     };
 
     struct ObjectEntry
     {
-        void* address;
-        std::size_t classID;
-        bool isCreated;
+        void* address = nullptr;
+        std::size_t classID = 0;
+        /// The object that was being created for a pointer when this one was read as a part of it.
+        void* holder = nullptr;
+        bool isCreated = false;
     };
 
     /// The object that a pointer is being filled with: the library asks for its data by loadObject().
@@ -72,19 +73,32 @@ private:
     {
         void* object = nullptr;
         Class const* serializer = nullptr;
+        std::size_t classID = 0;
         TypeInfo const* type = nullptr;
         bool isConstructed = false;
     };
 
+    static bool isA(void const* object, Class const& serializer, TypeInfo const& type);
+
     std::size_t getClassID(Class const& serializer);
+    template <class Archive>
+    ClassEntry loadClass(Archive& archive, std::size_t id);
+    template <class Archive>
+    std::size_t loadClassOfPointer(Archive& archive, PointerClass const* declared, Finder find, int id);
+    /// Null for an object that comes here for the first time: its data follows.
+    template <class Archive>
+    ObjectEntry const* loadReference(Archive& archive, std::size_t classID);
+    template <class Archive>
+    void* create(Archive& archive, std::size_t classID, TypeInfo const* type);
 
     std::vector<ClassEntry> m_classes;
     std::unordered_map<Class const*, std::size_t> m_classIDs;
     std::vector<ObjectEntry> m_objects;
     std::unordered_map<void const*, Class const*> m_unowned;
     Pending m_pending;
+    void* m_holder = nullptr;
     std::size_t m_lastObject = 0;
-    unsigned int m_depth = 0;
+    int m_depth = 0;
 };
 
 } // namespace QvPersistence

@@ -27,7 +27,7 @@ public:
 
     /// Throws when the stream cannot hold that many elements. To be asked before memory is taken for a number that was
     /// read.
-    void checkCount(unsigned long count, std::size_t leastStoredSize);
+    void checkCount(unsigned long count, std::size_t leastStoredSize) const;
 
     /// Who owns the objects that the archive creates: see LoadedObjects::takeOver().
     LoadedObjects& getLoadedObjects() { return m_loadedObjects; }
@@ -60,6 +60,7 @@ public:
 
     void load(boostQv::serialization::collection_size_type& count);
 
+    void load_start(char const* name);
     void load_end(char const* name);
 
     void register_basic_serializer(LoadedObjects::Class const& serializer);
@@ -72,7 +73,10 @@ public:
 private:
     using Base = boostQv::archive::xml_iarchive_impl<XmlInArchive>;
 
-    std::streamoff m_end;
+    bool m_hasHeader;
+    int m_exceptions;
+    std::streamoff m_end = -1;
+    unsigned int m_openElements = 0;
     LoadedObjects m_loadedObjects;
 };
 

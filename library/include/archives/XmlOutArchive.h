@@ -32,6 +32,9 @@ private:
     using Base = boostQv::archive::xml_oarchive_impl<XmlOutArchive>;
 
     void writeNumber(double value, int precision);
+
+    bool m_hasHeader;
+    int m_exceptions;
 };
 
 } // namespace QvPersistence

@@ -1,0 +1,172 @@
+#pragma once
+
+#include "Qv/DepthGuard.h"
+#include "archives/LoadedObjects.h"
+
+#include <boost/archive/archive_exception.hpp>
+#include <boost/archive/detail/basic_iarchive.hpp>
+#include <boost/archive/detail/basic_iserializer.hpp>
+#include <boost/archive/detail/basic_pointer_iserializer.hpp>
+#include <boost/serialization/extended_type_info.hpp>
+
+#include <utility>
+
+/// How input archives read objects and pointers: the bodies of LoadedObjects, for the source files of the archives.
+///
+/// An object begins with the record of its class, where that is new, and with its own number, if its class is tracked;
+/// a pointer names its class before that. Writers number classes and objects in the order in which they meet them.
+namespace QvPersistence {
+
+/// Deeper than any content, and not so deep that the stack ends before.
+constexpr int kDeepestNesting = 1000;
+
+[[noreturn]] inline void refuse(boost::archive::archive_exception::exception_code code)
+{
+    throw boost::archive::archive_exception(code);
+}
+
+template <class Archive>
+void LoadedObjects::loadObject(Archive& archive, void* object, Class const& serializer)
+{
+    if (m_depth == kDeepestNesting) {
+        refuse(boost::archive::archive_exception::input_stream_error);
+    }
+    Qv::DepthGuard const deeper(m_depth);
+    if (object == m_pending.object && &serializer == m_pending.serializer) {
+        m_pending.isConstructed = true;
+        if (m_pending.type && !isA(object, serializer, *m_pending.type)) {
+            refuse(boost::archive::archive_exception::unregistered_class);
+        }
+        serializer.load_object_data(archive, object, m_classes[m_pending.classID].version);
+        return;
+    }
+    std::size_t const classID = getClassID(serializer);
+    ClassEntry const info = loadClass(archive, classID);
+    std::size_t const first = m_objects.size();
+    if (info.isTracked) {
+        if (ObjectEntry const* const known = loadReference(archive, classID)) {
+            // Its data has been read into the place that it had then. Writers refuse what a pointer has created.
+            if (known->isCreated) {
+                refuse(boost::archive::archive_exception::pointer_conflict);
+            }
+            return;
+        }
+        m_objects.push_back({object, classID, m_holder, false});
+    }
+    serializer.load_object_data(archive, object, info.version);
+    m_lastObject = first;
+}
+
+template <class Archive>
+LoadedObjects::PointerClass const* LoadedObjects::loadPointer(
+    Archive& archive, void*& pointer, PointerClass const* declared, Finder find, TypeInfo const* type)
+{
+    boost::archive::class_id_type id;
+    archive >> id;
+    if (id == BOOST_SERIALIZATION_NULL_POINTER_TAG) {
+        pointer = nullptr;
+        return declared;
+    }
+    std::size_t const classID = loadClassOfPointer(archive, declared, find, id);
+    ClassEntry const info = loadClass(archive, classID);
+    if (ObjectEntry const* const known = info.isTracked ? loadReference(archive, classID) : nullptr) {
+        if (type && !isA(known->address, *info.serializer, *type)) {
+            refuse(boost::archive::archive_exception::unregistered_class);
+        }
+        pointer = known->address;
+    } else {
+        pointer = create(archive, classID, type);
+    }
+    return info.serializer->get_bpis_ptr();
+}
+
+template <class Archive>
+std::size_t LoadedObjects::loadClassOfPointer(Archive& archive, PointerClass const* declared, Finder find, int id)
+{
+    if (id < 0 || static_cast<std::size_t>(id) > m_classes.size()) {
+        refuse(boost::archive::archive_exception::unregistered_class);
+    }
+    auto const classID = static_cast<std::size_t>(id);
+    if (classID == m_classes.size()) {
+        // Only a class derived from the declared one can be new here, and that comes with its name.
+        char name[BOOST_SERIALIZATION_MAX_KEY_SIZE] = "";
+        if (!declared || declared->get_basic_serializer().is_polymorphic()) {
+            boost::archive::class_name_type stored(name);
+            archive >> stored;
+        }
+        TypeInfo const* const type = *name ? TypeInfo::find(name) : nullptr;
+        PointerClass const* const named = type ? find(*type) : nullptr;
+        if (!named || getClassID(named->get_basic_serializer()) != classID) {
+            refuse(boost::archive::archive_exception::unregistered_class);
+        }
+    }
+    if (!m_classes[classID].serializer->get_bpis_ptr()) {
+        refuse(boost::archive::archive_exception::unregistered_class);
+    }
+    return classID;
+}
+
+template <class Archive>
+LoadedObjects::ClassEntry LoadedObjects::loadClass(Archive& archive, std::size_t id)
+{
+    ClassEntry& info = m_classes[id];
+    if (!info.isInitialized) {
+        if (info.serializer->class_info()) {
+            boost::archive::class_id_optional_type repeated{boost::archive::class_id_type(0)};
+            archive >> repeated;
+            archive >> info.isTracked;
+            archive >> info.version;
+        } else {
+            info.isTracked = info.serializer->tracking(archive.get_flags());
+            info.version = info.serializer->version();
+        }
+        info.isInitialized = true;
+    }
+    return info;
+}
+
+template <class Archive>
+LoadedObjects::ObjectEntry const* LoadedObjects::loadReference(Archive& archive, std::size_t classID)
+{
+    boost::archive::object_id_type id;
+    archive >> id;
+    if (id == m_objects.size()) {
+        return nullptr;
+    }
+    if (id > m_objects.size() || m_objects[id].classID != classID) {
+        refuse(boost::archive::archive_exception::input_stream_error);
+    }
+    return &m_objects[id];
+}
+
+template <class Archive>
+void* LoadedObjects::create(Archive& archive, std::size_t classID, TypeInfo const* type)
+{
+    ClassEntry const info = m_classes[classID];
+    PointerClass const& pointerClass = *info.serializer->get_bpis_ptr();
+    std::size_t const first = m_objects.size();
+    void* const object = pointerClass.heap_allocation();
+    if (info.isTracked) {
+        m_objects.push_back({object, classID, m_holder, true});
+    }
+    Pending const outerPending = std::exchange(m_pending, {object, info.serializer, classID, type});
+    void* const outerHolder = std::exchange(m_holder, object);
+    auto const leave = [&] {
+        m_holder = outerHolder;
+        return std::exchange(m_pending, outerPending).isConstructed;
+    };
+    try {
+        pointerClass.load_object_ptr(archive, object, info.version);
+        m_unowned.insert_or_assign(object, info.serializer);
+    } catch (...) {
+        m_objects.resize(first);
+        if (leave()) {
+            info.serializer->destroy(object);
+        }
+        throw;
+    }
+    leave();
+    return object;
+}
+
+} // namespace QvPersistence

@@ -1,0 +1,52 @@
+#include "archives/LoadedObjects.h"
+
+#include <boost/archive/detail/basic_iserializer.hpp>
+#include <boost/serialization/extended_type_info.hpp>
+#include <boost/serialization/void_cast.hpp>
+
+#include <algorithm>
+#include <functional>
+#include <utility>
+
+namespace QvPersistence {
+
+bool LoadedObjects::isA(void const* object, Class const& serializer, TypeInfo const& type)
+{
+    return boost::serialization::void_upcast(serializer.get_eti(), type, object) != nullptr;
+}
+
+std::size_t LoadedObjects::getClassID(Class const& serializer)
+{
+    auto const [entry, isNew] = m_classIDs.try_emplace(&serializer, m_classes.size());
+    if (isNew) {
+        m_classes.push_back({&serializer, boost::archive::version_type(), boost::archive::tracking_type()});
+    }
+    return entry->second;
+}
+
+void LoadedObjects::resetObjectAddress(void const* newAddress, void const* oldAddress)
+{
+    auto const last = m_objects.end();
+    auto const moved = std::find_if(m_objects.begin() + static_cast<std::ptrdiff_t>(m_lastObject), last,
+        [&](ObjectEntry const& object) { return object.address == oldAddress; });
+    if (moved == last) {
+        return;
+    }
+    void* const holder = moved->holder;
+    for (auto part = moved; part != last; ++part) {
+        // Objects behind pointers stay where they are, with their own parts.
+        if (!part->isCreated && part->holder == holder && !std::less<void const*>()(part->address, oldAddress)) {
+            auto const offset = static_cast<char*>(part->address) - static_cast<char const*>(oldAddress);
+            part->address = const_cast<char*>(static_cast<char const*>(newAddress)) + offset;
+        }
+    }
+}
+
+void LoadedObjects::deleteCreatedPointers()
+{
+    for (auto const& [object, serializer] : std::exchange(m_unowned, {})) {
+        serializer->destroy(const_cast<void*>(object));
+    }
+}
+
+} // namespace QvPersistence

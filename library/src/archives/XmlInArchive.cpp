@@ -1,0 +1,129 @@
+#include "archives/XmlInArchive.h"
+
+#include "LoadObjects.h"
+
+#include <boost/archive/impl/archive_serializer_map.ipp>
+#include <boost/archive/impl/basic_xml_iarchive.ipp>
+#include <boost/archive/impl/xml_iarchive_impl.ipp>
+#include <boost/archive/xml_archive_exception.hpp>
+
+#include <exception>
+
+template class boost::archive::detail::archive_serializer_map<QvPersistence::XmlInArchive>;
+template class boost::archive::basic_xml_iarchive<QvPersistence::XmlInArchive>;
+template class boost::archive::xml_iarchive_impl<QvPersistence::XmlInArchive>;
+
+namespace QvPersistence {
+
+namespace {
+
+using boost::archive::archive_exception;
+using boost::archive::xml_archive_exception;
+
+/// "<item></item>"
+constexpr std::size_t kShortestElement = 13;
+
+} // namespace
+
+// The library would read its trailer also from a stream that has failed, and end the process by the exception of that.
+// It is told that there is no header therefore.
+XmlInArchive::XmlInArchive(std::istream& stream, unsigned int flags, unsigned int boostFlags)
+    : QvArchive(flags)
+    , Base(stream, boostFlags | boost::archive::no_header)
+    , m_hasHeader((boostFlags & boost::archive::no_header) == 0)
+    , m_exceptions(std::uncaught_exceptions())
+{
+    std::streambuf& buffer = *stream.rdbuf();
+    std::streamoff const here = buffer.pubseekoff(0, std::ios::cur, std::ios::in);
+    if (here >= 0) {
+        m_end = buffer.pubseekoff(0, std::ios::end, std::ios::in);
+        buffer.pubseekpos(here, std::ios::in);
+    }
+    if (m_hasHeader) {
+        init();
+    }
+}
+
+XmlInArchive::~XmlInArchive()
+{
+    if (m_hasHeader && std::uncaught_exceptions() == m_exceptions) {
+        try {
+            gimpl->windup(is);
+        } catch (std::exception const&) {
+            // Everything is read: a missing trailer harms nobody.
+        }
+    }
+}
+
+void XmlInArchive::checkCount(unsigned long count, std::size_t leastStoredSize) const
+{
+    // Text that says less than its elements' names cannot be told from text that lies.
+    std::size_t const leastSize = std::max(leastStoredSize, kShortestElement);
+    std::streamoff const here = m_end < 0 ? m_end : std::streamoff(is.tellg());
+    if (here >= 0 && count > static_cast<unsigned long>(m_end - here) / leastSize) {
+        refuse(archive_exception::input_stream_error);
+    }
+}
+
+void XmlInArchive::load_start(char const* name)
+{
+    if (!name) {
+        return;
+    }
+    if (!gimpl->parse_start_tag(is)) {
+        refuse(archive_exception::input_stream_error);
+    }
+    ++m_openElements;
+}
+
+void XmlInArchive::load_end(char const* name)
+{
+    if (!name) {
+        return;
+    }
+    if (!gimpl->parse_end_tag(is)) {
+        refuse(archive_exception::input_stream_error);
+    }
+    --m_openElements;
+    // The outermost element may have any name.
+    if (m_openElements > 0 && !(Base::get_flags() & boost::archive::no_xml_tag_checking) &&
+        gimpl->rv.object_name != name) {
+        throw xml_archive_exception(xml_archive_exception::xml_archive_tag_mismatch, name);
+    }
+}
+
+void XmlInArchive::load(boost::serialization::collection_size_type& count)
+{
+    unsigned long stored;
+    load(stored);
+    checkCount(stored, 1);
+    count = boost::serialization::collection_size_type(stored);
+}
+
+void XmlInArchive::register_basic_serializer(LoadedObjects::Class const& serializer)
+{
+    m_loadedObjects.registerClass(serializer);
+}
+
+void XmlInArchive::load_object(void* object, LoadedObjects::Class const& serializer)
+{
+    m_loadedObjects.loadObject(*this, object, serializer);
+}
+
+LoadedObjects::PointerClass const* XmlInArchive::load_pointer(
+    void*& pointer, LoadedObjects::PointerClass const* declared, LoadedObjects::Finder find)
+{
+    return m_loadedObjects.loadPointer(*this, pointer, declared, find);
+}
+
+void XmlInArchive::reset_object_address(void const* newAddress, void const* oldAddress)
+{
+    m_loadedObjects.resetObjectAddress(newAddress, oldAddress);
+}
+
+void XmlInArchive::delete_created_pointers()
+{
+    m_loadedObjects.deleteCreatedPointers();
+}
+
+} // namespace QvPersistence

@@ -1,0 +1,182 @@
+#include "RecordedLog.h"
+#include "Toys.h"
+
+#include <boost/archive/archive_exception.hpp>
+#include <gtest/gtest.h>
+#include <sstream>
+#include <string>
+
+namespace {
+
+using boost::archive::archive_exception;
+using QvPersistence::BinaryInArchive;
+using QvPersistence::BinaryOutArchive;
+
+/// Bytes are easier to compare and to read in a report as text.
+std::string toHex(std::string const& bytes)
+{
+    static constexpr char kDigits[] = "0123456789abcdef";
+    std::string text;
+    for (unsigned char const byte : bytes) {
+        text += kDigits[byte >> 4];
+        text += kDigits[byte & 15];
+    }
+    return text;
+}
+
+std::string number(unsigned long value, std::size_t size)
+{
+    return std::string(reinterpret_cast<char const*>(&value), size);
+}
+
+std::string text(std::string const& characters)
+{
+    return number(characters.size(), 8) + characters;
+}
+
+/// What every archive begins with, in parts that tests replace.
+struct Header
+{
+    std::string signature = std::string("QuorinTavrelFileArchiveID") + '\0';
+    std::string archiveVersion = number(620131212, 8);
+    std::string library = text("serialization::archive") + number(14, 2);
+    std::string sizes = "\4\10\4\10";
+    std::string byteOrder = number(1, 4);
+
+    std::string bytes() const { return signature + archiveVersion + library + sizes + byteOrder; }
+};
+
+template <class... Values>
+std::string write(unsigned int flags, Values const&... values)
+{
+    std::ostringstream stream;
+    BinaryOutArchive archive(stream, flags);
+    (archive << ... << values);
+    return stream.str();
+}
+
+TEST(BinaryArchiveTest, ValuesFollowTheHeaderAtTheirWidths)
+{
+    Ball ball;
+    ball.name = "red";
+    ball.size = 7;
+    std::string const body = number(5, 8) + number(std::size_t(-2), 4) + number(-3, 8) + number(1, 1) + number(9, 2) +
+                             text("ab") + number(0x3ff0000000000000, 8);
+    EXPECT_EQ(toHex(write(0, 5u, -2, -3l, true, short(9), std::string("ab"), 1.0)), toHex(Header().bytes() + body));
+
+    // Class records: tracking and version. The base has none of its own number, and is not tracked.
+    std::string const toy = number(0, 1) + number(0, 8) + text("red");
+    EXPECT_EQ(toHex(write(0, static_cast<Ball const&>(ball))),
+        toHex(Header().bytes() + number(1, 1) + number(620160428, 8) + number(0, 4) + toy + number(7, 8)));
+    EXPECT_EQ(toHex(write(QvPersistence::QvArchive::eOneByteClassVersions, static_cast<Ball const&>(ball))),
+        toHex(Header().bytes() + number(1, 1) + "\xac" + number(0, 4) + number(0, 1) + number(0, 1) + text("red") +
+              number(7, 8)));
+}
+
+TEST(BinaryArchiveTest, PointersNameClassesOnceAndObjectsOnce)
+{
+    Ball ball;
+    ball.name = "red";
+    Toy* const toy = &ball;
+    Toy* const none = nullptr;
+    std::string const null = number(0xffff, 2);
+    std::string const first = number(0, 2) + text("Toys::Ball") + number(1, 1) + number(620160428, 8) + number(0, 4) +
+                              number(0, 1) + number(0, 8) + text("red") + number(0, 8);
+    std::string const again = number(0, 2) + number(0, 4);
+    EXPECT_EQ(toHex(write(0, none, toy, toy)), toHex(Header().bytes() + null + first + again));
+}
+
+TEST(BinaryArchiveTest, HeaderIsChecked)
+{
+    struct Case
+    {
+        char const* what;
+        void (*change)(Header&);
+        int code;
+    };
+    for (auto const& [what, change, code] : std::initializer_list<Case>{
+             {"this system's", [](Header&) {}, archive_exception::no_exception},
+             {"the former signature",
+                 [](Header& header) { header.signature.replace(0, 25, "BinaryNoTrackingArchiveID"); },
+                 archive_exception::no_exception},
+             {"another signature", [](Header& header) { header.signature[3] = 'x'; },
+                 archive_exception::invalid_signature},
+             {"a longer signature", [](Header& header) { header.signature[25] = 'x'; },
+                 archive_exception::invalid_signature},
+             {"another library", [](Header& header) { header.library[9] = 'x'; }, archive_exception::invalid_signature},
+             {"an endless name of the library", [](Header& header) { header.library[6] = 'x'; },
+                 archive_exception::input_stream_error},
+             {"an earlier library, whose version takes a byte",
+                 [](Header& header) { header.library = text("serialization::archive") + '\5'; },
+                 archive_exception::no_exception},
+             {"a later library", [](Header& header) { header.library.replace(30, 2, number(15, 2)); },
+                 archive_exception::unsupported_version},
+         }) {
+        SCOPED_TRACE(what);
+        Header header;
+        change(header);
+        std::istringstream stream(header.bytes() + number(5, 8));
+        try {
+            BinaryInArchive archive(stream, 0);
+            unsigned int value = 0;
+            archive >> value;
+            EXPECT_EQ(value, 5u);
+            EXPECT_EQ(code, archive_exception::no_exception);
+        } catch (archive_exception const& error) {
+            EXPECT_EQ(error.code, code);
+        }
+    }
+}
+
+TEST(BinaryArchiveTest, ReadsTheWidthsOfOtherWriters)
+{
+    Header header;
+    header.archiveVersion = number(0, 8);
+    header.sizes = "\4\4\4\10";
+    std::istringstream stream(header.bytes() + number(5, 4) + number(std::size_t(-3), 4) + '\2');
+    BinaryInArchive archive(stream, 0);
+    unsigned int small = 0;
+    long negative = 0;
+    bool isSet = false;
+    archive >> small >> negative >> isSet;
+    EXPECT_EQ(small, 5u);
+    EXPECT_EQ(negative, -3);
+    EXPECT_TRUE(isSet);
+
+    RecordedLog const log(Qv::eLogError);
+    header.sizes = "\2\3\4\10";
+    header.byteOrder = number(0x01000000, 4);
+    std::istringstream strange(header.bytes() + number(std::size_t(-3), 8));
+    BinaryInArchive strangeArchive(strange, 0);
+    strangeArchive >> negative;
+    EXPECT_EQ(negative, -3);
+    ASSERT_EQ(log.messages().size(), 4u);
+    EXPECT_EQ(log.messages()[0].text, "BinaryInArchive::_init, invalid size of int 2, system: 4\n");
+    EXPECT_EQ(log.messages()[1].text, "BinaryInArchive::_init, invalid size of long 3, expected 4 or 8\n");
+    EXPECT_EQ(log.messages()[2].text, "BinaryInArchive::_init, bad endianess\n");
+    EXPECT_EQ(log.messages()[3].text, "BinaryInArchive::load(long & t), invalid size of long 3, expected 4 or 8\n");
+}
+
+TEST(BinaryArchiveTest, CompactFormKeepsFloatsAndNoPointers)
+{
+    Ball ball;
+    ball.name = "red";
+    Toy* pointer = &ball;
+    std::ostringstream out;
+    {
+        BinaryOutArchive archive(out, 0, BinaryOutArchive::eCompact, boost::archive::no_header);
+        archive << static_cast<Ball const&>(ball) << pointer << 0.5;
+    }
+    EXPECT_EQ(toHex(out.str()), toHex(number(620160428, 4) + number(0, 4) + text("red") + number(0, 8) +
+                                      number(0xffff, 2) + number(0x3f000000, 4)));
+    std::istringstream in(out.str());
+    BinaryInArchive archive(in, 0, BinaryInArchive::eCompact, boost::archive::no_header, 1);
+    Ball copy;
+    double half = 0;
+    archive >> copy >> pointer >> half;
+    EXPECT_EQ(copy.name, "red");
+    EXPECT_EQ(pointer, nullptr);
+    EXPECT_EQ(half, 0.5);
+}
+
+} // namespace

@@ -1,0 +1,96 @@
+#pragma once
+
+#include "archives/LoadedPointers.h"
+#include "archives/Storable.h"
+
+#include <boost/serialization/string.hpp>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+/// A few small classes as archives meet them: stored through pointers to their base, referring to one another, holding
+/// one another. Counts those alive, so that tests see what a broken file leaves behind.
+class Toy
+{
+public:
+    Toy() { ++sAlive; }
+
+    Toy(Toy const&) = delete;
+
+    virtual ~Toy() { --sAlive; }
+
+    virtual std::string describe() const = 0;
+
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int)
+    {
+        archive& boost::serialization::make_nvp("name", name);
+    }
+
+    std::string name;
+
+    static inline int sAlive = 0;
+};
+
+class Ball : public Toy
+{
+public:
+    std::string describe() const override { return name + ":" + std::to_string(size); }
+
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version)
+    {
+        using boost::serialization::make_nvp;
+        archive& make_nvp("Toy", boost::serialization::base_object<Toy>(*this));
+        archive& make_nvp("size", size);
+        readVersion = version;
+    }
+
+    unsigned int size = 0;
+    unsigned int readVersion = 0;
+};
+
+/// Owns the toys in it and knows a favourite among all toys.
+class Box : public Toy
+{
+public:
+    std::string describe() const override
+    {
+        std::string text = name + "(";
+        for (auto const& toy : toys) {
+            text += toy->describe() + " ";
+        }
+        return text + ")" + (favourite ? "*" + favourite->name : "");
+    }
+
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int)
+    {
+        using boost::serialization::make_nvp;
+        archive& make_nvp("Toy", boost::serialization::base_object<Toy>(*this));
+        if constexpr (Archive::is_loading::value) {
+            QvPersistence::LoadedPointers<Toy> loaded(archive);
+            archive& make_nvp("toys", loaded.pointers);
+            for (std::size_t index = 0; index < loaded.pointers.size(); ++index) {
+                if (auto toy = loaded.take(index)) {
+                    toys.push_back(std::move(toy));
+                }
+            }
+        } else {
+            Qv::QvArray<Toy*> pointers;
+            for (auto const& toy : toys) {
+                pointers.push_back(toy.get());
+            }
+            archive& make_nvp("toys", pointers);
+        }
+        archive& make_nvp("favourite", favourite);
+    }
+
+    std::vector<std::unique_ptr<Toy>> toys;
+    Toy* favourite = nullptr;
+};
+
+QV_CLASS_VERSION(Ball, 620160428)
+BOOST_CLASS_EXPORT_KEY2(Ball, "Toys::Ball")
+BOOST_CLASS_EXPORT_KEY2(Box, "Toys::Box")
