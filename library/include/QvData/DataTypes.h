@@ -62,6 +62,14 @@ enum FieldTypeEnum : int
     kUndefined = 4
 };
 
+/// Fields of these types are pointers to extensions.
+constexpr bool isExtensionPointer(DataTypeEnum type)
+{
+    constexpr int kNoType = 40;
+    return type == kExtensionType ||
+           (type >= kPartType && type <= kSkeletonType && type != kNoType && type != kProxyType);
+}
+
 /// The name shown to users; "Invalid data type" for a code without one.
 char const* nameFor(DataTypeEnum type);
 

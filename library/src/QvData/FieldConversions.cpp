@@ -1,15 +1,14 @@
 #include "NumberConversion.h"
 #include "Qv/QvEulerAngles.h"
-#include "QvData/ExtensionField.h"
-#include "QvData/Field.h"
-#include "QvData/FilenameField.h"
 #include "QvData/MatrixElements.h"
 #include "QvData/Proxy.h"
+#include "QvData/ValueTypeList.h"
 #include "QvMath/Scalar.h"
 #include "extensions/QvExtension.h"
 
 #include <charconv>
 #include <cmath>
+#include <concepts>
 #include <sstream>
 
 // The current value of any field as one of a few common types, for readers that do not know the field's own.
@@ -24,19 +23,26 @@ using Vector4 = QvMath::Vector4T<double>;
 using Quaternion = QvMath::QuaternionT<double>;
 using Matrix = QvMath::Matrix44T<double>;
 
-template <class T>
-Field<T> const& typed(FieldBase const& field)
+using NumberTypes = ValueTypeList<int, short, unsigned int, unsigned short, bool, double>;
+using NumberAndTextTypes = NumberTypes::With<std::string>;
+
+/// What the function makes of the field's value; an empty result for a field that holds none of the types.
+template <class Values, class Result, class Function>
+Result convert(FieldBase const& field, Function const& function)
 {
-    return static_cast<Field<T> const&>(field);
+    Result result{};
+    Values::visit(field, [&](auto const& typed) { result = function(typed.getValue()); });
+    return result;
 }
 
 template <class T>
-T valueOr(FieldBase const& field, T const& other)
+T valueOr(FieldBase const& field, T other)
 {
-    return field.getType() == ValueTraits<T>::kDataType ? T(typed<T>(field).getValue()) : other;
+    ValueTypeList<T>::visit(field, [&](Field<T> const& typed) { other = typed.getValue(); });
+    return other;
 }
 
-std::string textOf(double number, int precision = 17)
+std::string textOfNumber(double number, int precision = 17)
 {
     char text[32];
     const auto result = std::to_chars(text, text + sizeof text, number, std::chars_format::general, precision);
@@ -46,12 +52,63 @@ std::string textOf(double number, int precision = 17)
 template <class... Numbers>
 std::string textOfVector(int precision, double first, Numbers... others)
 {
-    std::string text = "[" + textOf(first, precision);
-    ((text += " " + textOf(others, precision)), ...);
+    std::string text = "[" + textOfNumber(first, precision);
+    ((text += " " + textOfNumber(others, precision)), ...);
     return text + "]";
 }
 
-std::string textOfTransform(Qv::QvTransform const& transform)
+template <std::integral Integer>
+std::string textOf(Integer value)
+{
+    return std::to_string(value);
+}
+
+std::string textOf(bool value)
+{
+    return value ? "true" : "false";
+}
+
+std::string textOf(double value)
+{
+    return textOfNumber(value);
+}
+
+std::string textOf(Vector2 const& v)
+{
+    return textOfVector(17, v[0], v[1]);
+}
+
+std::string textOf(Vector3 const& v)
+{
+    return textOfVector(17, v[0], v[1], v[2]);
+}
+
+std::string textOf(Vector4 const& v)
+{
+    return textOfVector(17, v[0], v[1], v[2], v[3]);
+}
+
+std::string textOf(Qv::QvColor const& c)
+{
+    return textOfVector(7, c.r, c.g, c.b, c.a);
+}
+
+std::string textOf(std::string const& text)
+{
+    return text;
+}
+
+std::string textOf(Qv::QvString<512> const& name)
+{
+    return name.c_str();
+}
+
+std::string textOf(Qv::QvEnum const& value)
+{
+    return value.toString();
+}
+
+std::string textOf(Qv::QvTransform const& transform)
 {
     double const* const m = elementsOf(transform);
     const double rows[4][4] = {
@@ -62,15 +119,15 @@ std::string textOfTransform(Qv::QvTransform const& transform)
     return "[" + textOfVector(17, m[12], m[13], m[14]) + textOfVector(17, angle[0], angle[1], angle[2]) + "]";
 }
 
-std::string textOfQuaternion(Quaternion const& quaternion)
+std::string textOf(Quaternion const& quaternion)
 {
     Vector3 axis(0, 0, 0);
     double angle = 0;
     quaternion.toAxisAngle(&axis, &angle);
-    return "[" + textOfVector(17, axis[0], axis[1], axis[2]) + " " + textOf(angle) + "]";
+    return "[" + textOf(axis) + " " + textOf(angle) + "]";
 }
 
-std::string textOfMatrix(Matrix const& matrix)
+std::string textOf(Matrix const& matrix)
 {
     double const* const m = elementsOf(matrix);
     std::string text = "[";
@@ -79,12 +136,17 @@ std::string textOfMatrix(Matrix const& matrix)
     return text + "]";
 }
 
-std::string textOfExtension(QvSim::QvExtension* extension)
+std::string textOf(QvSim::QvExtension* extension)
 {
     if (!extension)
         return "null ptr";
     return extension->getName() + " - " + extension->getContentID().toString() + " - " +
            extension->getCreationKey().toString();
+}
+
+std::string textOf(Qv::QvMaterial*)
+{
+    return {};
 }
 
 std::string textOfProxy(Proxy const& proxy)
@@ -106,7 +168,23 @@ Number numberOf(std::string const& text)
     return number;
 }
 
-int saturate(double value)
+double realOf(double value)
+{
+    return value;
+}
+
+double realOf(std::string const& text)
+{
+    return numberOf<double>(text);
+}
+
+template <std::integral Integer>
+int integerOf(Integer value)
+{
+    return static_cast<int>(value);
+}
+
+int integerOf(double value)
 {
     if (std::isnan(value))
         return 0;
@@ -114,52 +192,37 @@ int saturate(double value)
                                                                                        : truncate<int>(value);
 }
 
+int integerOf(std::string const& text)
+{
+    return numberOf<int>(text);
+}
+
+int integerOf(Qv::QvEnum const& value)
+{
+    return value.getValue();
+}
+
+template <std::integral Integer>
+bool booleanOf(Integer value)
+{
+    return value != 0;
+}
+
+bool booleanOf(double value)
+{
+    return !(std::abs(value) <= Qv::QV_SMALL_REAL<double>::epsilon);
+}
+
+bool booleanOf(std::string const& text)
+{
+    return !text.empty();
+}
+
 } // namespace
 
 std::string FieldBase::toString() const
 {
     switch (getType()) {
-    case Types::kIntegerType:
-        return std::to_string(typed<int>(*this).getValue());
-    case Types::kShortType:
-        return std::to_string(typed<short>(*this).getValue());
-    case Types::kUnsignedIntegerType:
-        return std::to_string(typed<unsigned int>(*this).getValue());
-    case Types::kUnsignedShortType:
-        return std::to_string(typed<unsigned short>(*this).getValue());
-    case Types::kBooleanType:
-        return typed<bool>(*this).getValue() ? "true" : "false";
-    case Types::kDoubleType:
-        return textOf(typed<double>(*this).getValue());
-    case Types::kVector2Type: {
-        Vector2 const& v = typed<Vector2>(*this).getValue();
-        return textOfVector(17, v[0], v[1]);
-    }
-    case Types::kVector3Type: {
-        Vector3 const& v = typed<Vector3>(*this).getValue();
-        return textOfVector(17, v[0], v[1], v[2]);
-    }
-    case Types::kVector4Type: {
-        Vector4 const& v = typed<Vector4>(*this).getValue();
-        return textOfVector(17, v[0], v[1], v[2], v[3]);
-    }
-    case Types::kColorType: {
-        Qv::QvColor const& c = typed<Qv::QvColor>(*this).getValue();
-        return textOfVector(7, c.r, c.g, c.b, c.a);
-    }
-    case Types::kStringType:
-        return typed<std::string>(*this).getValue();
-    case Types::kFilenameType:
-        return typed<Qv::QvString<512>>(*this).getValue().c_str();
-    case Types::kEnumerationType:
-        return typed<Qv::QvEnum>(*this).getValue().toString();
-    case Types::kTransformType:
-        return textOfTransform(typed<Qv::QvTransform>(*this).getValue());
-    case Types::kQuaternionType:
-        return textOfQuaternion(typed<Quaternion>(*this).getValue());
-    case Types::kMatrix44Type:
-        return textOfMatrix(typed<Matrix>(*this).getValue());
-    case Types::kExtensionType:
     case Types::kPartType:
     case Types::kAssemblyType:
     case Types::kAttachmentType:
@@ -167,82 +230,30 @@ std::string FieldBase::toString() const
     case Types::kConstraintType:
     case Types::kMechanismType:
     case Types::kSimulatorModuleType:
-        return textOfExtension(toExtension());
+        return textOf(toExtension());
     case Types::kProxyType: {
         Proxy const* const proxy = dynamic_cast<Proxy const*>(this);
         return proxy ? textOfProxy(*proxy) : std::string();
     }
     default:
-        return {};
+        return convert<FieldValueTypes, std::string>(*this, [](auto const& value) { return textOf(value); });
     }
 }
 
 double FieldBase::toReal() const
 {
-    switch (getType()) {
-    case Types::kIntegerType:
-        return typed<int>(*this).getValue();
-    case Types::kDoubleType:
-        return typed<double>(*this).getValue();
-    case Types::kUnsignedIntegerType:
-        return typed<unsigned int>(*this).getValue();
-    case Types::kShortType:
-        return typed<short>(*this).getValue();
-    case Types::kUnsignedShortType:
-        return typed<unsigned short>(*this).getValue();
-    case Types::kBooleanType:
-        return typed<bool>(*this).getValue();
-    case Types::kStringType:
-        return numberOf<double>(typed<std::string>(*this).getValue());
-    default:
-        return 0;
-    }
+    return convert<NumberAndTextTypes, double>(*this, [](auto const& value) { return realOf(value); });
 }
 
 int FieldBase::toInteger() const
 {
-    switch (getType()) {
-    case Types::kIntegerType:
-        return typed<int>(*this).getValue();
-    case Types::kBooleanType:
-        return typed<bool>(*this).getValue();
-    case Types::kDoubleType:
-        return saturate(typed<double>(*this).getValue());
-    case Types::kStringType:
-        return numberOf<int>(typed<std::string>(*this).getValue());
-    case Types::kUnsignedIntegerType:
-        return static_cast<int>(typed<unsigned int>(*this).getValue());
-    case Types::kShortType:
-        return typed<short>(*this).getValue();
-    case Types::kUnsignedShortType:
-        return typed<unsigned short>(*this).getValue();
-    case Types::kEnumerationType:
-        return typed<Qv::QvEnum>(*this).getValue().getValue();
-    default:
-        return 0;
-    }
+    return convert<NumberAndTextTypes::With<Qv::QvEnum>, int>(
+        *this, [](auto const& value) { return integerOf(value); });
 }
 
 bool FieldBase::toBoolean() const
 {
-    switch (getType()) {
-    case Types::kIntegerType:
-        return typed<int>(*this).getValue() != 0;
-    case Types::kUnsignedIntegerType:
-        return typed<unsigned int>(*this).getValue() != 0;
-    case Types::kShortType:
-        return typed<short>(*this).getValue() != 0;
-    case Types::kUnsignedShortType:
-        return typed<unsigned short>(*this).getValue() != 0;
-    case Types::kBooleanType:
-        return typed<bool>(*this).getValue();
-    case Types::kDoubleType:
-        return !(std::abs(typed<double>(*this).getValue()) <= Qv::QV_SMALL_REAL<double>::epsilon);
-    case Types::kStringType:
-        return !typed<std::string>(*this).getValue().empty();
-    default:
-        return false;
-    }
+    return convert<NumberAndTextTypes, bool>(*this, [](auto const& value) { return booleanOf(value); });
 }
 
 Vector2 FieldBase::toVector2() const

@@ -1,62 +1,19 @@
 #include "QvData/FieldProducers.h"
 
 #include "QvData/Container.h"
-#include "QvData/ExtensionField.h"
-#include "QvData/Field.h"
-#include "QvData/FilenameField.h"
-#include "QvData/MaterialField.h"
 #include "QvData/Proxy.h"
+#include "QvData/ValueTypeList.h"
 #include "extensions/ImplementationAs.h"
 
 namespace QvData::Types {
 
 namespace {
 
-struct Producer
-{
-    DataTypeEnum type;
-    std::type_info const* valueType;
-    FieldBase* (*produce)(Qv::QvID const& name, Container* parent);
-};
-
 FieldBase* deletable(FieldBase* field)
 {
     field->_setDeletable(true);
     return field;
 }
-
-template <class T>
-constexpr Producer producerOf()
-{
-    return {ValueTraits<T>::kDataType, &typeid(T),
-        [](Qv::QvID const& name, Container* parent) { return deletable(new Field<T>(name, parent)); }};
-}
-
-// Built by the compiler: fields are made while other libraries are still being loaded.
-constexpr Producer producers[] = {
-    producerOf<int>(),
-    producerOf<unsigned int>(),
-    producerOf<short>(),
-    producerOf<unsigned short>(),
-    producerOf<bool>(),
-    producerOf<QvMath::QuaternionT<double>>(),
-    producerOf<double>(),
-    producerOf<QvMath::Vector2T<double>>(),
-    producerOf<QvMath::Vector3T<double>>(),
-    producerOf<Qv::QvColor>(),
-    producerOf<Qv::QvTransform>(),
-    producerOf<std::string>(),
-    producerOf<Qv::QvMaterial*>(),
-    producerOf<Qv::QvEnum>(),
-    producerOf<Qv::QvString<512>>(),
-    producerOf<QvSim::QvExtension*>(),
-    producerOf<QvMath::Matrix44T<double>>(),
-    producerOf<QvMath::Vector4T<double>>(),
-    {kContainerType, &typeid(Container),
-        [](Qv::QvID const& name, Container* parent) { return deletable(new Container(name, parent)); }},
-    {kProxyType, &typeid(Proxy),
-        [](Qv::QvID const& name, Container* parent) { return deletable(new Proxy(name, kUnknownType, parent)); }},
-};
 
 /// The interfaces behind the codes of limited extension pointers. Plug-ins define most of them.
 char const* interfaceOf(DataTypeEnum type)
@@ -112,19 +69,20 @@ std::string const& nameFor(Qv::QvID const& interfaceId)
 
 FieldBase* produce(DataTypeEnum const& type, Qv::QvID const& name, Container* parent)
 {
-    for (Producer const& producer : producers)
-        if (producer.type == type)
-            return producer.produce(name, parent);
-    char const* const interface = interfaceOf(type);
-    return interface ? produceExtensionField(name, Qv::QvID(interface), parent) : nullptr;
+    if (type == kContainerType)
+        return deletable(new Container(name, parent));
+    if (type == kProxyType)
+        return deletable(new Proxy(name, kUnknownType, parent));
+    if (char const* const interface = interfaceOf(type))
+        return produceExtensionField(name, Qv::QvID(interface), parent);
+    FieldBase* field = nullptr;
+    FieldValueTypes::find(type, [&]<class T>(std::type_identity<T>) { field = deletable(new Field<T>(name, parent)); });
+    return field;
 }
 
 FieldBase* produce(std::type_info const& type, Qv::QvID const& name, Container* parent)
 {
-    for (Producer const& producer : producers)
-        if (*producer.valueType == type)
-            return producer.produce(name, parent);
-    return nullptr;
+    return produce(mapType(type), name, parent);
 }
 
 FieldBase* produceExtensionField(Qv::QvID const& name, Qv::QvID const& interfaceId, Container* parent)
@@ -136,18 +94,24 @@ FieldBase* produceExtensionField(Qv::QvID const& name, Qv::QvID const& interface
 
 std::type_info const& mapType(DataTypeEnum const& type)
 {
-    for (Producer const& producer : producers)
-        if (producer.type == type)
-            return *producer.valueType;
-    return typeid(invalidTypeObject);
+    if (type == kContainerType)
+        return typeid(Container);
+    if (type == kProxyType)
+        return typeid(Proxy);
+    std::type_info const* valueType = &typeid(invalidTypeObject);
+    FieldValueTypes::find(type, [&]<class T>(std::type_identity<T>) { valueType = &typeid(T); });
+    return *valueType;
 }
 
 DataTypeEnum mapType(std::type_info const& type)
 {
-    for (Producer const& producer : producers)
-        if (*producer.valueType == type)
-            return producer.type;
-    return kUnknownType;
+    if (type == typeid(Container))
+        return kContainerType;
+    if (type == typeid(Proxy))
+        return kProxyType;
+    DataTypeEnum code = kUnknownType;
+    FieldValueTypes::find(type, [&]<class T>(std::type_identity<T>) { code = ValueTraits<T>::kDataType; });
+    return code;
 }
 
 bool extensionIsInterfaceFieldType(QvSim::QvExtension* extension, Qv::QvID const& interfaceId)

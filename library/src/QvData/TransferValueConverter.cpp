@@ -1,12 +1,11 @@
 #include "QvData/TransferValueConverter.h"
 
 #include "NumberConversion.h"
-#include "QvData/Field.h"
 #include "QvData/FieldArray.h"
-#include "QvData/FilenameField.h"
 #include "QvData/MatrixElements.h"
 #include "QvData/NotificationScope.h"
 #include "QvData/Proxy.h"
+#include "QvData/ValueTypeList.h"
 #include "QvData/VectorBase.h"
 #include "QvMath/Transformation.h"
 #include "TypePairTable.h"
@@ -213,25 +212,22 @@ FieldBase const* firstLinkedField(FieldBase const& field)
     return nullptr;
 }
 
-/// How many numbers of a field array make one value of the type; 0 for types that do not convert from and into arrays.
-std::size_t arraySizeOf(Types::DataTypeEnum type)
-{
-    switch (type) {
-    case Types::kVector2Type:
-        return 2;
-    case Types::kVector3Type:
-        return 3;
-    case Types::kVector4Type:
-        return 4;
-    case Types::kTransformType:
-        return 16;
-    default:
-        return 0;
-    }
-}
+/// The values that convert from and into field arrays of as many numbers.
+using ArrayLikeTypes = ValueTypeList<Vector2, Vector3, Vector4, Transform>;
+
+template <class T>
+constexpr std::size_t kNumbersOf = sizeof(T) / sizeof(double);
 
 /// Room for the numbers of any of these types.
-using Numbers = std::array<double, 16>;
+using Numbers = std::array<double, kNumbersOf<Transform>>;
+
+/// 0 for types that do not convert from and into arrays.
+std::size_t arraySizeOf(Types::DataTypeEnum type)
+{
+    std::size_t size = 0;
+    ArrayLikeTypes::find(type, [&]<class T>(std::type_identity<T>) { size = kNumbersOf<T>; });
+    return size;
+}
 
 template <class Number>
 FieldArray<Field<Number>>* asArrayOf(FieldBase const& field)
@@ -240,31 +236,14 @@ FieldArray<Field<Number>>* asArrayOf(FieldBase const& field)
     return typeid(field) == typeid(Array) ? const_cast<Array*>(static_cast<Array const*>(&field)) : nullptr;
 }
 
-template <class Vector, int Count>
-Numbers numbersOfVector(FieldBase const& field)
-{
-    Vector const& value = valueOf<Vector>(field);
-    Numbers numbers{};
-    for (int i = 0; i < Count; ++i)
-        numbers[i] = value[i];
-    return numbers;
-}
-
 Numbers numbersOf(FieldBase const& field)
 {
-    switch (field.getType()) {
-    case Types::kVector2Type:
-        return numbersOfVector<Vector2, 2>(field);
-    case Types::kVector3Type:
-        return numbersOfVector<Vector3, 3>(field);
-    case Types::kVector4Type:
-        return numbersOfVector<Vector4, 4>(field);
-    default: {
-        Numbers numbers;
-        std::copy_n(elementsOf(valueOf<Transform>(field)), numbers.size(), numbers.begin());
-        return numbers;
-    }
-    }
+    Numbers numbers{};
+    ArrayLikeTypes::visit(field, [&]<class T>(Field<T> const& typed) {
+        T const& value = typed.getValue();
+        std::copy_n(reinterpret_cast<double const*>(&value), kNumbersOf<T>, numbers.begin());
+    });
+    return numbers;
 }
 
 template <class Number>
@@ -320,16 +299,12 @@ bool valueFromArray(FieldBase const& source, FieldBase& sink)
     if (!numbers)
         return false;
 
-    Numbers const& n = *numbers;
-    if (type == Types::kVector2Type)
-        setValue(sink, Vector2(n[0], n[1]));
-    else if (type == Types::kVector3Type)
-        setValue(sink, Vector3(n[0], n[1], n[2]));
-    else if (type == Types::kVector4Type)
-        setValue(sink, Vector4(n[0], n[1], n[2], n[3]));
-    else
-        setValue(sink, Transform(Matrix(n.data())));
-    return true;
+    return ArrayLikeTypes::visit(sink, [&]<class T>(Field<T>& typed) {
+        if constexpr (std::is_same_v<T, Transform>)
+            typed.setValue(Transform(Matrix(numbers->data())));
+        else
+            typed.setValue(T(numbers->data()));
+    });
 }
 
 } // namespace
