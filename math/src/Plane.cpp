@@ -48,6 +48,8 @@ void PlaneT<T>::transformProvidingInverse(Matrix44T<T> const& matrix)
 {
     set(Matrix44T<T>::multiplyWithVector(matrix, getAsVector4()));
     makeUnitLength();
+    // Before, the normal of a distant plane was too short to tell its sides.
+    calculateUpperLowerBBCorners();
 }
 
 template class PlaneT<float>;

@@ -1,5 +1,7 @@
 #include "QvMath/Quaternion.h"
 
+#include "QvMath/Transformation.h"
+
 #include <algorithm>
 #include <cstdio>
 
@@ -64,10 +66,14 @@ void QuaternionT<T>::fromEulerXYZ(T angleX, T angleY, T angleZ)
 template <class T>
 void QuaternionT<T>::toEulerXYZ(T* angleX, T* angleY, T* angleZ) const
 {
-    auto const [w, x, y, z] = m_values;
-    *angleZ = std::atan2(2 * (x * y + w * z), x * x - y * y - z * z + w * w);
-    *angleX = std::atan2(2 * (y * z + w * x), z * z - x * x - y * y + w * w);
-    *angleY = arcSine(-2 * (x * z - w * y));
+    // The inverse turns back about the same axes, the last one first: as the angles of a matrix do.
+    QuaternionT const back = getInverse();
+    Vector3T<T> const angles = Transformation::getRotationT(
+        Transformation::createRotationFromAxesT(back.rotate({1, 0, 0}), back.rotate({0, 1, 0}), back.rotate({0, 0, 1})),
+        false);
+    *angleX = -angles.x();
+    *angleY = -angles.y();
+    *angleZ = -angles.z();
 }
 
 template <class T>
@@ -101,19 +107,22 @@ QuaternionT<T> QuaternionT<T>::slerp(QuaternionT const& q, T t) const
 template <class T>
 void QuaternionT<T>::fromRotation(Vector3T<T> const& from, Vector3T<T> const& to)
 {
-    using Direction = Vector3T<double>;
-    double const cosine = from * to;
-    Direction const start(from.x(), from.y(), from.z());
-    Direction axis = start.cross(Direction(to.x(), to.y(), to.z()));
-    // Parallel directions leave the axis open; rounding can hide that from their dot product.
-    bool const isParallel = axis.isZero() && cosine != 0;
-    if (isParallel || Qv::QV_ARE_EQUAL(cosine, 1.0) || Qv::QV_ARE_EQUAL(cosine, -1.0)) {
+    Vector3T<double> start(from.x(), from.y(), from.z());
+    Vector3T<double> end(to.x(), to.y(), to.z());
+    start.normalize();
+    end.normalize();
+    double const cosine = start * end;
+    // The sum of no turn, (1, 0), and twice the turn, (cosine, sine * axis), points at the turn.
+    double w = 1 + cosine;
+    Vector3T<double> axis = start.cross(end);
+    if (Qv::QV_ARE_EQUAL(cosine, -1.0)) {
+        // Opposite directions leave the axis open.
+        w = 0;
         axis = start.getOrthogonal();
     }
-    axis.normalize();
-    double const half = 0.5 * std::clamp(cosine, -1.0, 1.0);
-    T const sine = std::sqrt(static_cast<T>(0.5 - half));
-    set(std::sqrt(static_cast<T>(0.5 + half)), T(axis.x()) * sine, T(axis.y()) * sine, T(axis.z()) * sine);
+    QuaternionT<double> turn(w, axis.x(), axis.y(), axis.z());
+    turn.normalize();
+    set(T(turn.w()), T(turn.x()), T(turn.y()), T(turn.z()));
 }
 
 template class QuaternionT<float>;

@@ -18,6 +18,28 @@ Matrix44T<T> withAxes(Vector3T<T> const& x, Vector3T<T> const& y, Vector3T<T> co
     return {{x, 0}, {y, 0}, {z, 0}, {0, 0, 0, 1}};
 }
 
+/// Gives an axis that has no length the direction that the others leave it.
+template <class T>
+void completeAxes(Matrix44T<T>& matrix, Vector3T<T> const& lengths)
+{
+    int const missing = lengths.x() == 0 ? 0 : lengths.y() == 0 ? 1 : 2;
+    Vector3T<T> direction = matrix.column((missing + 1) % 3).xyz().cross(matrix.column((missing + 2) % 3).xyz());
+    if (direction.normalize() > 0) {
+        matrix.column(missing) = {direction, 0};
+        return;
+    }
+    // Only one direction is left, or none: the shortest turn there.
+    int const left = lengths.maxComponentIndex();
+    Vector3T<T> axis;
+    axis[left] = 1;
+    QuaternionT<T> turn;
+    turn.fromRotation(axis, matrix.column(left).xyz());
+    Matrix44T<T> const rotation = createRotationT(turn);
+    for (int column = 0; column < 3; ++column) {
+        matrix.column(column) = rotation.column(column);
+    }
+}
+
 /// Makes the axes unit vectors and answers their former lengths.
 template <class T>
 Vector3T<T> normalizeAxes(Matrix44T<T>& matrix)
@@ -25,7 +47,11 @@ Vector3T<T> normalizeAxes(Matrix44T<T>& matrix)
     T const x = matrix.column(0).normalize();
     T const y = matrix.column(1).normalize();
     T const z = matrix.column(2).normalize();
-    return {x, y, z};
+    Vector3T<T> const lengths(x, y, z);
+    if (x == 0 || y == 0 || z == 0) {
+        completeAxes(matrix, lengths);
+    }
+    return lengths;
 }
 
 template <class T>
@@ -36,11 +62,18 @@ void scaleAxes(Matrix44T<T>& matrix, Vector3T<T> const& scale)
     }
 }
 
+/// With any one scale for all axes. After a quarter turn about y the turns about x and z are about one axis: what the
+/// rounding gives to x must be missing in z. So z is read after the turn about x is taken back.
 template <class T>
-Vector3T<T> anglesOf(Matrix44T<T> const& rotation)
+Vector3T<T> anglesOf(Matrix44T<T> const& m)
 {
-    return {std::atan2(-rotation(1, 2), rotation(2, 2)), arcSine(rotation(0, 2)),
-        std::atan2(-rotation(0, 1), rotation(0, 0))};
+    T const x = std::atan2(-m(1, 2), m(2, 2));
+    T const sine = std::sin(x);
+    T const cosine = std::cos(x);
+    T const y = std::atan2(m(0, 2), cosine * m(2, 2) - sine * m(1, 2));
+    T const side = m.determinant3x3(0, 1, 2, 0, 1, 2) < 0 ? -1 : 1;
+    T const z = std::atan2(side * (cosine * m(1, 0) + sine * m(2, 0)), side * (cosine * m(1, 1) + sine * m(2, 1)));
+    return {x, y, z};
 }
 
 /// With any one scale for all axes.
@@ -132,15 +165,17 @@ Matrix44T<T> createRotationFromOuterProductT(Vector3T<T> const& a, Vector3T<T> c
 template <class T>
 Matrix44T<T> createObjectLookAtT(Vector3T<T> const& eye, Vector3T<T> const& target, Vector3T<T> const& up)
 {
-    // The number just below 1 in single precision.
-    constexpr T kParallel = T(0.9999998807907104);
+    // The square of the sine of an angle whose cosine is, in single precision, just below 1.
+    constexpr T kParallel = T(0x1p-22);
     Vector3T<T> forward = target - eye;
     forward.normalize();
-    Vector3T<T> roughUp = up;
-    if (std::abs(forward * up) > kParallel) {
-        roughUp[(up.maxComponentIndex() + 1) % 3] += T(0.1);
+    Vector3T<T> side = forward.cross(up);
+    if (!(side.normSquare() > kParallel * up.normSquare())) {
+        Vector3T<T> roughUp = up;
+        roughUp.normalize();
+        roughUp[(forward.maxComponentIndex() + 1) % 3] += T(0.1);
+        side = forward.cross(roughUp);
     }
-    Vector3T<T> side = forward.cross(roughUp);
     side.normalize();
     Vector3T<T> trueUp = side.cross(forward);
     trueUp.normalize();
@@ -220,18 +255,8 @@ Vector3T<T> getScaleT(Matrix44T<T> const& matrix)
 template <class T>
 void setScaleT(Matrix44T<T>& matrix, Vector3T<T> const& scale)
 {
-    Vector3T<T> const lengths = normalizeAxes(matrix);
-    if (lengths.x() != 0 && lengths.y() != 0 && lengths.z() != 0) {
-        scaleAxes(matrix, scale);
-        return;
-    }
-    // An axis without a direction: the angles give it one.
-    Vector3T<T> formerScale;
-    Vector3T<T> rotation;
-    Vector3T<T> translation;
-    T sign;
-    decomposeT(matrix, formerScale, rotation, translation, sign);
-    matrix = composeT(scale, rotation, translation, sign);
+    normalizeAxes(matrix);
+    scaleAxes(matrix, scale);
 }
 
 template <class T>

@@ -187,6 +187,19 @@ TEST(Frustum, HoldsWhatAnOrthographicCameraSees)
     EXPECT_FALSE(isInside(frustum, {0, 1.1f, -5}));
 }
 
+TEST(Frustum, SeesBoxesBeforeADistantFarPlane)
+{
+    using namespace Transformation;
+    float const far = 1e6f;
+    float const corner = far / std::numbers::sqrt2_v<float>;
+    auto const camera = createCameraLookAtT<float>({}, {1, -1, 0}, {0, 0, 1});
+    Frustum frustum;
+    frustum.setToWorldSpaceFrustum(camera.inverse_orthogonal(), createPerspectiveT(1.0f, 1.0f, 0.1f, far));
+    // Its nearest corner lies inside, the farthest outside.
+    BoundingBoxT<float> const box(corner - 20000, -corner - 25000, 0, corner + 30000, -corner + 20000, 100);
+    EXPECT_EQ(frustum.getPlanes()[5].intersect(box), 0);
+}
+
 TEST(Frustum, GivesTheSegmentBehindAPointOfTheScreen)
 {
     auto const projection = Transformation::createPerspectiveT<float>(std::numbers::pi_v<float> / 2, 1, 1, 100);

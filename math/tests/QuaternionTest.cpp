@@ -184,12 +184,15 @@ TYPED_TEST(QuaternionTest, turnsOneDirectionIntoAnother)
         q.fromRotation(from, this->randomDirection());
         EXPECT_NEAR(q.norm(), 1, TestFixture::kPrecision);
 
-        // Opposite directions leave the axis open. Rounding of the dot product is felt as its square root.
+        // Opposite directions leave the axis open.
         q.fromRotation(from, -from);
         EXPECT_NEAR(q.norm(), 1, TestFixture::kPrecision);
-        TestFixture::expectNear(q.rotate(from), -from, std::sqrt(TestFixture::kPrecision));
+        TestFixture::expectNear(q.rotate(from), -from);
         q.fromRotation(from, from);
-        TestFixture::expectNear(q.rotate(from), from, std::sqrt(TestFixture::kPrecision));
+        TestFixture::expectNear(q, Quaternion());
+        Quaternion const small(from.getOrthogonal(), 100 * TestFixture::kPrecision);
+        q.fromRotation(from, small.rotate(from));
+        TestFixture::expectNear(q, small);
     }
 }
 

@@ -119,6 +119,17 @@ TYPED_TEST(TransformationTest, looksAtATarget)
     TestFixture::expectNear(transformPositionT(camera, Vector(0, 0, -4)), Vector(5, 2, 3)); // ahead
     TestFixture::expectNear(transformDirectionT(camera, Vector(0, 1, 0)), up);
     TestFixture::expectNear(transformDirectionT(camera, Vector(1, 0, 0)), Vector(0, T(-1), 0)); // to the right
+
+    // However long the upward vector is, also when it points along the view.
+    TestFixture::expectNear(createObjectLookAtT(Vector(), Vector(0, 1, 1), Vector(0, 0, 10)),
+        createObjectLookAtT(Vector(), Vector(0, 1, 1), up));
+    for (int round = 0; round < 1000; ++round) {
+        Vector const target = this->randomVector(-1, 1);
+        for (T const length : {T(-1e6), T(0), T(0.5), T(1) / target.norm(), T(1e6)}) {
+            ASSERT_TRUE(isRotation(createObjectLookAtT(Vector(), target, target * length), 8 * TestFixture::kPrecision))
+                << length;
+        }
+    }
 }
 
 TYPED_TEST(TransformationTest, projects)
@@ -183,6 +194,34 @@ TYPED_TEST(TransformationTest, composesWhatItDecomposed)
         EXPECT_EQ(scale, Vector(std::abs(mirror.x()), std::abs(mirror.y()), std::abs(mirror.z())));
         TestFixture::expectNear(composeT(scale, rotation, translation, sign), createScaleT(mirror));
     }
+    // Angles alone cannot tell the mirror: they are those that the remaining axes would have.
+    Matrix const mirrored = Matrix::multiply(createRotationT<T>(0, 0, T(0.5)), createScaleT<T>(1, -1, 1));
+    TestFixture::expectNear(getRotationT(mirrored, true), Vector(0, 0, T(-0.5)));
+}
+
+TYPED_TEST(TransformationTest, readsAnglesOfAQuarterTurnAboutY)
+{
+    using T = TypeParam;
+    using Matrix = typename TestFixture::Matrix;
+    using Quaternion = typename TestFixture::Quaternion;
+    using Vector = typename TestFixture::Vector;
+    auto const matrixOf = [](Vector const& angles) { return createRotationT(angles.x(), angles.y(), angles.z()); };
+    for (int round = 0; round < 1000; ++round) {
+        // On the way through a quaternion the elements that would tell x from z become noise.
+        T const quarter = round % 2 == 0 ? T(kPi / 2) : T(-kPi / 2);
+        Quaternion q = Quaternion(Vector(1, 0, 0), this->random(-3, 3)) * Quaternion(Vector(0, 1, 0), quarter);
+        Matrix const matrix = createRotationT(q);
+        Vector scale, rotation, translation;
+        T sign;
+        decomposeT(matrix, scale, rotation, translation, sign);
+        ASSERT_TRUE(isNear(matrixOf(rotation), matrix, 2 * TestFixture::kPrecision));
+        ASSERT_TRUE(isNear(matrixOf(getRotationT(matrix, true)), matrix, 2 * TestFixture::kPrecision));
+
+        Vector angles;
+        q.toEulerXYZ(&angles);
+        q.fromEulerXYZ(angles.x(), angles.y(), angles.z());
+        ASSERT_TRUE(isNear(createRotationT(q), matrix, 2 * TestFixture::kPrecision));
+    }
 }
 
 TYPED_TEST(TransformationTest, givesXTheWholeTurnWhenXAndZCoincide)
@@ -209,7 +248,21 @@ TYPED_TEST(TransformationTest, replacesTheScale)
     TestFixture::expectNear(scaleToT(matrix, Vector(1, 5, 2)),
         composeT(Vector(1, 5, 2), Vector(T(0.1), T(0.2), T(0.3)), Vector(5, 6, 7), T(-1)));
     // An axis without length gets its direction from the others.
-    EXPECT_EQ(scaleToT(createScaleT<T>(2, 0, 3), Vector(4, 5, 6)), createScaleT<T>(4, 5, 6));
+    EXPECT_EQ(scaleToT(Matrix::kZero, Vector(4, 5, 6)).column(1), QvMath::Vector4T<T>(0, 5, 0, 0));
+    for (int round = 0; round < 100; ++round) {
+        Matrix const rotation = createRotationT(this->randomVector(-1, 1), this->random(-3, 3));
+        for (int axis = 0; axis < 3; ++axis) {
+            Vector flat(1, 1, 1);
+            flat[axis] = 0;
+            TestFixture::expectNear(scaleToT(scaleToT(rotation, flat), Vector(1, 1, 1)), rotation);
+            TestFixture::expectNear(getRotationT(scaleToT(rotation, flat), true), getRotationT(rotation, true),
+                1e3 * TestFixture::kPrecision);
+
+            Matrix const line = scaleToT(scaleToT(rotation, Vector(1, 1, 1) - flat), Vector(1, 1, 1));
+            EXPECT_TRUE(isRotation(line, TestFixture::kPrecision));
+            EXPECT_TRUE(isNear(line.column(axis).xyz(), rotation.column(axis).xyz(), TestFixture::kPrecision));
+        }
+    }
 }
 
 TYPED_TEST(TransformationTest, derivesVelocitiesFromPoses)

@@ -38,14 +38,6 @@ inline bool areEqualWithin(T a, T b, double tolerance)
     return difference / magnitudeOfA <= tolerance && difference / magnitudeOfB <= tolerance;
 }
 
-/// The arc sine, also where rounding has left the sine of a quarter turn just beyond 1.
-template <class T>
-inline T arcSine(T sine)
-{
-    constexpr T kLargestByRounding = 1 + 16 * std::numeric_limits<T>::epsilon();
-    return std::asin(std::abs(sine) <= kLargestByRounding ? std::clamp(sine, T(-1), T(1)) : sine);
-}
-
 } // namespace QvMath
 
 namespace Qv {
