@@ -45,7 +45,6 @@ public:
     /// memory is taken for a number that was read.
     void checkCount(unsigned long count, std::size_t leastStoredSize) const;
 
-    /// Who owns the objects that the archive creates: see LoadedObjects::takeOver().
     LoadedObjects& getLoadedObjects() { return m_loadedObjects; }
 
     // What the library asks of an archive; values reach it by operator>> and operator&.

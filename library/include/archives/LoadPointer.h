@@ -19,12 +19,13 @@ void loadPointer(Archive& archive, T*& pointer)
     Library::check_load(pointer);
     auto const& type = boost::serialization::singleton<Type>::get_const_instance();
     auto const* const declared = Library::register_type(archive, pointer);
-    void* object = nullptr;
-    auto const* const loaded = archive.getLoadedObjects().loadPointer(archive, object, declared, &Library::find, &type);
-    if (loaded != declared && object) {
-        object = const_cast<void*>(boost::serialization::void_upcast(loaded->get_eti(), type, object));
+    LoadedObjects& objects = archive.getLoadedObjects();
+    auto const [object, loaded, isNew] = objects.loadPointer(archive, declared, &Library::find, &type);
+    void const* const asType = object ? boost::serialization::void_upcast(loaded->get_eti(), type, object) : nullptr;
+    pointer = static_cast<T*>(const_cast<void*>(asType));
+    if (isNew) {
+        objects.getOwningPointers().push_back(&pointer);
     }
-    pointer = static_cast<T*>(object);
 }
 
 } // namespace QvPersistence

@@ -3,7 +3,6 @@
 #include <boost/archive/basic_archive.hpp>
 
 #include <cstddef>
-#include <cstdint>
 #include <unordered_map>
 #include <vector>
 
@@ -20,7 +19,9 @@ namespace QvPersistence {
 
 /// The classes and objects that an input archive has met so far. Files refer to both by number, in the order in which
 /// they first appeared; a number, name or class that does not fit is refused with an archive exception. Every input
-/// archive holds one and passes the library's calls for objects and pointers to it (see LoadObjects.h beside its body).
+/// archive holds one and passes the library's calls for objects and pointers to it.
+///
+/// The pointer with which an object comes owns it: see LoadedPointers.
 class LoadedObjects
 {
 public:
@@ -29,26 +30,34 @@ public:
     using TypeInfo = boost::serialization::extended_type_info;
     using Finder = PointerClass const* (*)(TypeInfo const&);
 
+    /// What a pointer designates, and whether the archive has created that for it.
+    struct Target
+    {
+        void* object;
+        PointerClass const* pointerClass;
+        bool isNew;
+    };
+
     void registerClass(Class const& serializer) { getClassID(serializer); }
 
     template <class Archive>
     void loadObject(Archive& archive, void* object, Class const& serializer);
 
-    /// Answers the class of the object, which the pointer designates from then on. An object that fails to load is
-    /// destroyed, and the pointer stays as it was. With a type given, only objects that are of it are taken.
+    /// An object that fails to load is destroyed. With a type given, only objects that are of it are taken.
     template <class Archive>
-    PointerClass const* loadPointer(
-        Archive& archive, void*& pointer, PointerClass const* declared, Finder find, TypeInfo const* type = nullptr);
-
-    /// The caller owns the object from now on. False when that is nobody's to take: another owner has it, or the
-    /// archive did not create it for a pointer but read it into its place. Takes the address of the whole object.
-    bool takeOver(void const* object) { return m_unowned.erase(object) != 0; }
+    Target loadPointer(Archive& archive, PointerClass const* declared, Finder find, TypeInfo const* type = nullptr);
 
     /// A container has moved the object that was read last, with all that lies in it.
     void resetObjectAddress(void const* newAddress, void const* oldAddress);
 
-    /// Destroys every object that was created for a pointer and not taken over.
+    /// Destroys every object that was created for a pointer, whoever has it by now.
     void deleteCreatedPointers();
+
+    /// The pointers that brought their objects, in the order in which these were complete.
+    std::vector<void const*>& getOwningPointers() { return m_owningPointers; }
+
+    /// While it is set, pointers may only designate objects whose data is being read.
+    bool& takesOnlyHolders() { return m_takesOnlyHolders; }
 
 private:
     struct ClassEntry
@@ -64,8 +73,9 @@ private:
         void* address = nullptr;
         std::size_t classID = 0;
         /// The object that was being created for a pointer when this one was read as a part of it.
-        void* holder = nullptr;
+        void const* holder = nullptr;
         bool isCreated = false;
+        bool isComplete = false;
     };
 
     /// The object that a pointer is being filled with: the library asks for its data by loadObject().
@@ -94,11 +104,12 @@ private:
     std::vector<ClassEntry> m_classes;
     std::unordered_map<Class const*, std::size_t> m_classIDs;
     std::vector<ObjectEntry> m_objects;
-    std::unordered_map<void const*, Class const*> m_unowned;
+    std::vector<void const*> m_owningPointers;
     Pending m_pending;
-    void* m_holder = nullptr;
+    void const* m_holder = nullptr;
     std::size_t m_lastObject = 0;
     int m_depth = 0;
+    bool m_takesOnlyHolders = false;
 };
 
 } // namespace QvPersistence

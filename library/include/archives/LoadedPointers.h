@@ -1,52 +1,106 @@
 #pragma once
 
+#include "Qv/FlagGuard.h"
 #include "Qv/QvArray.h"
 #include "archives/LoadedObjects.h"
 
+#include <boost/serialization/nvp.hpp>
+
+#include <algorithm>
 #include <cstddef>
 #include <memory>
+#include <unordered_set>
 #include <utility>
+#include <vector>
 
 namespace QvPersistence {
 
-/// For a serialize function that reads pointers and will own their objects: reads them into `pointers`, then takes one
-/// after the other. What it has not taken goes with this guard, so that a file that cannot be read leaves nothing
-/// behind.
+/// For a serialize function that reads pointers and will own their objects: reads them into `pointers` and takes the
+/// objects then. A file may hold one pointer twice, or one to an object that is somebody else's and perhaps gone: those
+/// are no objects to own. What has been read goes with this guard when an exception passes, so that a file that cannot
+/// be read leaves nothing behind.
 template <class T>
 class LoadedPointers
 {
 public:
     template <class Archive>
     explicit LoadedPointers(Archive& archive)
-        : m_objects(archive.getLoadedObjects())
+        : m_owningPointers(archive.getLoadedObjects().getOwningPointers())
+        , m_firstOwning(m_owningPointers.size())
     {
     }
 
     LoadedPointers(LoadedPointers const&) = delete;
     LoadedPointers& operator=(LoadedPointers const&) = delete;
 
-    ~LoadedPointers()
+    ~LoadedPointers() { takeOwned(); }
+
+    /// An entry for every pointer; null for a null pointer and for an object that came with another pointer. When that
+    /// stands in this list too, copy(object) makes the entry.
+    template <class Copy>
+    std::vector<std::unique_ptr<T>> take(Copy copy)
     {
-        for (std::size_t index = 0; index < pointers.size(); ++index) {
-            take(index);
+        std::vector<std::unique_ptr<T>> objects = takeOwned();
+        std::unordered_set<T const*> known;
+        for (std::size_t index = 0; index < objects.size(); ++index) {
+            if (objects[index] || !pointers[index]) {
+                continue;
+            }
+            if (known.empty()) {
+                std::transform(objects.begin(), objects.end(), std::inserter(known, known.end()),
+                    [](std::unique_ptr<T> const& object) { return object.get(); });
+            }
+            if (known.contains(pointers[index])) {
+                objects[index].reset(copy(*pointers[index]));
+            }
         }
+        pointers.clear();
+        return objects;
     }
 
-    /// Null when the pointer is, and also when the object has an owner already: the pointer is still there then, to
-    /// make a copy from.
-    std::unique_ptr<T> take(std::size_t index)
+    std::vector<std::unique_ptr<T>> take()
     {
-        T*& pointer = pointers[index];
-        if (!pointer || !m_objects.takeOver(dynamic_cast<void const*>(pointer))) {
-            return nullptr;
-        }
-        return std::unique_ptr<T>(std::exchange(pointer, nullptr));
+        return take([](T const&) { return nullptr; });
     }
 
     Qv::QvArray<T*> pointers;
 
 private:
-    LoadedObjects& m_objects;
+    std::vector<std::unique_ptr<T>> takeOwned()
+    {
+        std::vector<std::unique_ptr<T>> objects(pointers.size());
+        // Readers of single pointers may have left theirs between those of this list.
+        for (std::size_t owning = m_firstOwning; owning < m_owningPointers.size(); ++owning) {
+            auto const* const pointer = static_cast<T* const*>(m_owningPointers[owning]);
+            if (!std::less<>()(pointer, pointers.begin()) && std::less<>()(pointer, pointers.end())) {
+                objects[static_cast<std::size_t>(pointer - pointers.begin())].reset(*pointer);
+            }
+        }
+        m_owningPointers.resize(m_firstOwning);
+        return objects;
+    }
+
+    std::vector<void const*>& m_owningPointers;
+    std::size_t m_firstOwning;
 };
+
+/// Reads a single pointer whose object the caller will own. Null when the file has no object for it.
+template <class T, class Archive>
+std::unique_ptr<T> loadOwned(Archive& archive, char const* name)
+{
+    LoadedPointers<T> loaded(archive);
+    loaded.pointers.push_back(nullptr);
+    archive >> boost::serialization::make_nvp(name, loaded.pointers.front());
+    return std::move(loaded.take().front());
+}
+
+/// Reads a pointer to the object around this one, which is being read itself. Anything else is refused: nobody would
+/// own a new object, and one that was read before may be gone.
+template <class Archive, class T>
+void loadHolder(Archive& archive, char const* name, T*& holder)
+{
+    Qv::FlagGuard<bool> const onlyHolders(archive.getLoadedObjects().takesOnlyHolders());
+    archive >> boost::serialization::make_nvp(name, holder);
+}
 
 } // namespace QvPersistence

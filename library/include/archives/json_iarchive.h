@@ -81,7 +81,6 @@ public:
     void endArrayValueItem();
     void endArrayValue();
 
-    /// Who owns the objects that the archive creates: see LoadedObjects::takeOver().
     QvPersistence::LoadedObjects& getLoadedObjects() { return m_loadedObjects; }
 
     // What the library asks of an archive; values reach it by operator>> and operator&.

@@ -16,6 +16,8 @@
 
 template class boost::archive::detail::archive_serializer_map<QvPersistence::BinaryInArchive>;
 template class boost::archive::basic_binary_iprimitive<QvPersistence::BinaryInArchive, char, std::char_traits<char>>;
+template QvPersistence::LoadedObjects::Target QvPersistence::LoadedObjects::loadPointer(
+    QvPersistence::BinaryInArchive&, PointerClass const*, Finder, TypeInfo const*);
 
 namespace QvPersistence {
 
@@ -303,7 +305,9 @@ void BinaryInArchive::load_object(void* object, LoadedObjects::Class const& seri
 LoadedObjects::PointerClass const* BinaryInArchive::load_pointer(
     void*& pointer, LoadedObjects::PointerClass const* declared, LoadedObjects::Finder find)
 {
-    return m_loadedObjects.loadPointer(*this, pointer, declared, find);
+    LoadedObjects::Target const target = m_loadedObjects.loadPointer(*this, declared, find);
+    pointer = target.object;
+    return target.pointerClass;
 }
 
 void BinaryInArchive::reset_object_address(void const* newAddress, void const* oldAddress)

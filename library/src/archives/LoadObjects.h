@@ -51,33 +51,38 @@ void LoadedObjects::loadObject(Archive& archive, void* object, Class const& seri
             }
             return;
         }
-        m_objects.push_back({object, classID, m_holder, false});
+        m_objects.push_back({object, classID, m_holder, false, false});
     }
     serializer.load_object_data(archive, object, info.version);
+    if (info.isTracked) {
+        m_objects[first].isComplete = true;
+    }
     m_lastObject = first;
 }
 
 template <class Archive>
-LoadedObjects::PointerClass const* LoadedObjects::loadPointer(
-    Archive& archive, void*& pointer, PointerClass const* declared, Finder find, TypeInfo const* type)
+LoadedObjects::Target LoadedObjects::loadPointer(
+    Archive& archive, PointerClass const* declared, Finder find, TypeInfo const* type)
 {
     boost::archive::class_id_type id;
     archive >> id;
     if (id == BOOST_SERIALIZATION_NULL_POINTER_TAG) {
-        pointer = nullptr;
-        return declared;
+        return {nullptr, declared, false};
     }
     std::size_t const classID = loadClassOfPointer(archive, declared, find, id);
     ClassEntry const info = loadClass(archive, classID);
-    if (ObjectEntry const* const known = info.isTracked ? loadReference(archive, classID) : nullptr) {
-        if (type && !isA(known->address, *info.serializer, *type)) {
-            refuse(boost::archive::archive_exception::unregistered_class);
-        }
-        pointer = known->address;
-    } else {
-        pointer = create(archive, classID, type);
+    PointerClass const* const pointerClass = info.serializer->get_bpis_ptr();
+    ObjectEntry const* const known = info.isTracked ? loadReference(archive, classID) : nullptr;
+    if (m_takesOnlyHolders && (!known || known->isComplete)) {
+        refuse(boost::archive::archive_exception::pointer_conflict);
     }
-    return info.serializer->get_bpis_ptr();
+    if (!known) {
+        return {create(archive, classID, type), pointerClass, true};
+    }
+    if (type && !isA(known->address, *info.serializer, *type)) {
+        refuse(boost::archive::archive_exception::unregistered_class);
+    }
+    return {known->address, pointerClass, false};
 }
 
 template <class Archive>
@@ -147,17 +152,16 @@ void* LoadedObjects::create(Archive& archive, std::size_t classID, TypeInfo cons
     std::size_t const first = m_objects.size();
     void* const object = pointerClass.heap_allocation();
     if (info.isTracked) {
-        m_objects.push_back({object, classID, m_holder, true});
+        m_objects.push_back({object, classID, m_holder, true, false});
     }
-    Pending const outerPending = std::exchange(m_pending, {object, info.serializer, classID, type});
-    void* const outerHolder = std::exchange(m_holder, object);
+    Pending const outerPending = std::exchange(m_pending, {object, info.serializer, classID, type, false});
+    void const* const outerHolder = std::exchange(m_holder, object);
     auto const leave = [&] {
         m_holder = outerHolder;
         return std::exchange(m_pending, outerPending).isConstructed;
     };
     try {
         pointerClass.load_object_ptr(archive, object, info.version);
-        m_unowned.insert_or_assign(object, info.serializer);
     } catch (...) {
         m_objects.resize(first);
         if (leave()) {
@@ -166,6 +170,9 @@ void* LoadedObjects::create(Archive& archive, std::size_t classID, TypeInfo cons
         throw;
     }
     leave();
+    if (info.isTracked) {
+        m_objects[first].isComplete = true;
+    }
     return object;
 }
 

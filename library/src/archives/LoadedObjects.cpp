@@ -32,7 +32,7 @@ void LoadedObjects::resetObjectAddress(void const* newAddress, void const* oldAd
     if (moved == last) {
         return;
     }
-    void* const holder = moved->holder;
+    void const* const holder = moved->holder;
     for (auto part = moved; part != last; ++part) {
         // Objects behind pointers stay where they are, with their own parts.
         if (!part->isCreated && part->holder == holder && !std::less<void const*>()(part->address, oldAddress)) {
@@ -44,8 +44,10 @@ void LoadedObjects::resetObjectAddress(void const* newAddress, void const* oldAd
 
 void LoadedObjects::deleteCreatedPointers()
 {
-    for (auto const& [object, serializer] : std::exchange(m_unowned, {})) {
-        serializer->destroy(const_cast<void*>(object));
+    for (ObjectEntry const& object : std::exchange(m_objects, {})) {
+        if (object.isCreated) {
+            m_classes[object.classID].serializer->destroy(object.address);
+        }
     }
 }
 

@@ -12,6 +12,8 @@
 template class boost::archive::detail::archive_serializer_map<QvPersistence::XmlInArchive>;
 template class boost::archive::basic_xml_iarchive<QvPersistence::XmlInArchive>;
 template class boost::archive::xml_iarchive_impl<QvPersistence::XmlInArchive>;
+template QvPersistence::LoadedObjects::Target QvPersistence::LoadedObjects::loadPointer(
+    QvPersistence::XmlInArchive&, PointerClass const*, Finder, TypeInfo const*);
 
 namespace QvPersistence {
 
@@ -113,7 +115,9 @@ void XmlInArchive::load_object(void* object, LoadedObjects::Class const& seriali
 LoadedObjects::PointerClass const* XmlInArchive::load_pointer(
     void*& pointer, LoadedObjects::PointerClass const* declared, LoadedObjects::Finder find)
 {
-    return m_loadedObjects.loadPointer(*this, pointer, declared, find);
+    LoadedObjects::Target const target = m_loadedObjects.loadPointer(*this, declared, find);
+    pointer = target.object;
+    return target.pointerClass;
 }
 
 void XmlInArchive::reset_object_address(void const* newAddress, void const* oldAddress)

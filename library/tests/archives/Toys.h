@@ -51,7 +51,7 @@ public:
     unsigned int readVersion = 0;
 };
 
-/// Owns the toys in it and knows a favourite among all toys.
+/// Owns the toys in it and knows the box in which it lies itself.
 class Box : public Toy
 {
 public:
@@ -61,7 +61,7 @@ public:
         for (auto const& toy : toys) {
             text += toy->describe() + " ";
         }
-        return text + ")" + (favourite ? "*" + favourite->name : "");
+        return text + ")" + (holder ? "in " + holder->name : "");
     }
 
     template <class Archive>
@@ -72,11 +72,8 @@ public:
         if constexpr (Archive::is_loading::value) {
             QvPersistence::LoadedPointers<Toy> loaded(archive);
             archive& make_nvp("toys", loaded.pointers);
-            for (std::size_t index = 0; index < loaded.pointers.size(); ++index) {
-                if (auto toy = loaded.take(index)) {
-                    toys.push_back(std::move(toy));
-                }
-            }
+            toys = loaded.take();
+            std::erase(toys, nullptr);
         } else {
             Qv::QvArray<Toy*> pointers;
             for (auto const& toy : toys) {
@@ -84,11 +81,15 @@ public:
             }
             archive& make_nvp("toys", pointers);
         }
-        archive& make_nvp("favourite", favourite);
+        if constexpr (Archive::is_loading::value) {
+            QvPersistence::loadHolder(archive, "holder", holder);
+        } else {
+            archive& make_nvp("holder", holder);
+        }
     }
 
     std::vector<std::unique_ptr<Toy>> toys;
-    Toy* favourite = nullptr;
+    Toy* holder = nullptr;
 };
 
 QV_CLASS_VERSION(Ball, 620160428)

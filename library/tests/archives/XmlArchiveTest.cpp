@@ -24,7 +24,7 @@ TEST(XmlArchiveTest, WritesObjectsAsElements)
     auto ball = std::make_unique<Ball>();
     ball->name = "red";
     ball->size = 7;
-    box.favourite = ball.get();
+    box.holder = &box;
     box.toys.push_back(std::move(ball));
     std::ostringstream stream;
     {
@@ -44,7 +44,7 @@ TEST(XmlArchiveTest, WritesObjectsAsElements)
 			<size>7</size>
 		</item>
 	</toys>
-	<favourite class_id_reference="3" object_id_reference="_1"></favourite>
+	<holder class_id_reference="0" object_id_reference="_0"></holder>
 </box>
 </boost_serialization>
 
