@@ -83,6 +83,10 @@ public:
     /// One list, filled anew by every call.
     static QvArray<QvBase*> const& getQvBaseList();
 
+    /// Stores the name; defined with the archives.
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version);
+
     static void _addQvBaseInstance(QvBase* object);
     static void _removeQvBaseInstance(QvBase* object);
 

@@ -2,10 +2,14 @@
 
 #include "Qv/QvArray.h"
 
+#include <boost/serialization/collection_size_type.hpp>
+#include <boost/serialization/item_version_type.hpp>
 #include <boost/serialization/nvp.hpp>
+#include <boost/serialization/version.hpp>
 
 #include <cstddef>
 #include <type_traits>
+#include <vector>
 
 namespace QvPersistence {
 
@@ -28,7 +32,7 @@ constexpr std::size_t leastStoredSize()
 namespace boost::serialization {
 
 /// Binary and XML archives hold an array as its size and then its elements. An array that is read keeps the elements
-/// that it has and reads into them; pointers among them are replaced, not deleted. For JSON see json_oarchive.
+/// that it has and reads into them; pointers among them are replaced, not deleted. For JSON see JsonArray.h.
 template <class Archive, class T>
 void serialize(Archive& archive, Qv::QvArray<T>& array, unsigned int)
 {
@@ -39,6 +43,23 @@ void serialize(Archive& archive, Qv::QvArray<T>& array, unsigned int)
         array.resize(size);
     }
     for (T& element : array) {
+        archive& make_nvp("item", element);
+    }
+}
+
+/// The same for a vector, in the library's own form. That one's reader would take memory for any count.
+template <class Archive, class T>
+void serialize(Archive& archive, std::vector<T>& vector, unsigned int)
+{
+    collection_size_type count(vector.size());
+    item_version_type itemVersion(version<T>::value);
+    archive& make_nvp("count", count);
+    archive& make_nvp("item_version", itemVersion);
+    if constexpr (Archive::is_loading::value) {
+        archive.checkCount(count, QvPersistence::leastStoredSize<T>());
+        vector.resize(count);
+    }
+    for (T& element : vector) {
         archive& make_nvp("item", element);
     }
 }

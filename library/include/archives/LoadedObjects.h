@@ -43,6 +43,10 @@ public:
     template <class Archive>
     void loadObject(Archive& archive, void* object, Class const& serializer);
 
+    /// Whether the object is the one that a pointer is being filled with. It is there now, and its data comes next. For
+    /// archives that read the data of some classes in their own way, instead of loadObject().
+    bool startPending(void const* object, Class const& serializer);
+
     /// An object that fails to load is destroyed. With a type given, only objects that are of it are taken.
     template <class Archive>
     Target loadPointer(Archive& archive, PointerClass const* declared, Finder find, TypeInfo const* type = nullptr);

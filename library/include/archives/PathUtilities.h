@@ -22,6 +22,6 @@ std::string absolutePathToRelative(std::string path, std::string base);
 
 /// The full path of the entry that a stored path names, without links, "." and ".." in it. For a missing entry these
 /// are gone from its folder when that is there, so that a file has one name before and after it is first written.
-std::string relativePathToAbsolute(std::string const& path, std::string const& base);
+std::string relativePathToAbsolute(std::string path, std::string base);
 
 } // namespace QvSim

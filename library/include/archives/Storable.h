@@ -5,13 +5,17 @@
 #include "archives/BinaryOutArchive.h"
 #include "archives/ClassVersion.h"
 #include "archives/NoTracking.h"
+#include "archives/ValueStorage.h"
 #include "archives/XmlInArchive.h"
 #include "archives/XmlOutArchive.h"
+#include "archives/json_iarchive.h"
+#include "archives/json_oarchive.h"
 
 #include <boost/archive/detail/register_archive.hpp>
 #include <boost/serialization/base_object.hpp>
 #include <boost/serialization/export.hpp>
 #include <boost/serialization/nvp.hpp>
+#include <boost/serialization/string.hpp>
 #include <boost/serialization/tracking.hpp>
 
 /// How a class is made storable:
@@ -30,15 +34,26 @@
 /// What a serialize function reads comes from strangers. The archives refuse wrong numbers of classes, objects and
 /// elements; checking the values is the function's part, and so is the ownership of what it reads through pointers (see
 /// LoadedPointers).
-///
-/// The archives for which stored classes are built; the two JSON archives join these lists with their bodies.
 BOOST_SERIALIZATION_REGISTER_ARCHIVE(QvPersistence::BinaryOutArchive)
 BOOST_SERIALIZATION_REGISTER_ARCHIVE(QvPersistence::BinaryInArchive)
 BOOST_SERIALIZATION_REGISTER_ARCHIVE(QvPersistence::XmlOutArchive)
 BOOST_SERIALIZATION_REGISTER_ARCHIVE(QvPersistence::XmlInArchive)
+BOOST_SERIALIZATION_REGISTER_ARCHIVE(boost::archive::json_oarchive)
+BOOST_SERIALIZATION_REGISTER_ARCHIVE(boost::archive::json_iarchive)
 
 #define QV_INSTANTIATE_SERIALIZE(Class)                                                                                \
     template void Class::serialize(QvPersistence::BinaryOutArchive&, unsigned int);                                    \
     template void Class::serialize(QvPersistence::BinaryInArchive&, unsigned int);                                     \
     template void Class::serialize(QvPersistence::XmlOutArchive&, unsigned int);                                       \
-    template void Class::serialize(QvPersistence::XmlInArchive&, unsigned int);
+    template void Class::serialize(QvPersistence::XmlInArchive&, unsigned int);                                        \
+    template void Class::serialize(boost::archive::json_oarchive&, unsigned int);                                      \
+    template void Class::serialize(boost::archive::json_iarchive&, unsigned int);
+
+/// The same for a class whose serialize function stands beside it, in the namespace of that function.
+#define QV_INSTANTIATE_SERIALIZE_FUNCTION(Class)                                                                       \
+    template void serialize(QvPersistence::BinaryOutArchive&, Class&, unsigned int);                                   \
+    template void serialize(QvPersistence::BinaryInArchive&, Class&, unsigned int);                                    \
+    template void serialize(QvPersistence::XmlOutArchive&, Class&, unsigned int);                                      \
+    template void serialize(QvPersistence::XmlInArchive&, Class&, unsigned int);                                       \
+    template void serialize(boost::archive::json_oarchive&, Class&, unsigned int);                                     \
+    template void serialize(boost::archive::json_iarchive&, Class&, unsigned int);

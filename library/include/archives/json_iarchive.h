@@ -1,6 +1,9 @@
 #pragma once
 
+#include "Qv/FlagGuard.h"
+#include "QvData/FieldFwd.h"
 #include "archives/BoostQv.h"
+#include "archives/JsonArray.h"
 #include "archives/LoadPointer.h"
 #include "archives/LoadedObjects.h"
 #include "archives/QvArchive.h"
@@ -10,39 +13,15 @@
 #include <boost/serialization/item_version_type.hpp>
 #include <boost/serialization/nvp.hpp>
 #include <boost/serialization/shared_ptr.hpp>
+#include <boost/serialization/string.hpp>
 
+#include <concepts>
 #include <cstddef>
 #include <iosfwd>
 #include <memory>
 #include <string>
 #include <type_traits>
-
-namespace Qv {
-class QvColor;
-class QvTransform;
-} // namespace Qv
-
-namespace QvMath {
-template <class Real>
-class Vector2T;
-template <class Real>
-class Vector3T;
-template <class Real>
-class Vector4T;
-template <class Real>
-class QuaternionT;
-template <class Real>
-class Matrix44T;
-} // namespace QvMath
-
-namespace QvData {
-class Container;
-class FieldArrayBase;
-class FieldBase;
-template <class T>
-class Vector;
-class VectorBase;
-} // namespace QvData
+#include <unordered_map>
 
 namespace QvPersistence {
 class JSONInArchiveInternalData;
@@ -89,7 +68,19 @@ public:
     void load_override(T& value)
     {
         if constexpr (std::is_pointer_v<T>) {
-            QvPersistence::loadPointer(*this, value);
+            if (isReadingObjects()) {
+                QvPersistence::loadPointer(*this, value);
+            } else {
+                value = nullptr;
+            }
+        } else if constexpr (QvPersistence::isJsonArray<T>) {
+            value.resize(startArrayValue());
+            for (auto& element : value) {
+                startArrayValueItem();
+                load_override(element);
+                endArrayValueItem();
+            }
+            endArrayValue();
         } else {
             archive::load(*this, value);
         }
@@ -98,16 +89,27 @@ public:
     template <class T>
     void load_override(serialization::nvp<T> const& item)
     {
+        if constexpr (std::is_base_of_v<QvData::FieldBase, T>) {
+            // The library gives what a pointer designates no name.
+            if (!item.name()) {
+                using Serializer = detail::iserializer<json_iarchive, T>;
+                auto const& serializer = serialization::singleton<Serializer>::get_const_instance();
+                m_loadedObjects.startPending(&item.value(), serializer);
+            }
+            if (std::is_same_v<T, QvData::FieldBase> || std::is_same_v<T, QvData::Container> || !item.name()) {
+                if (startFieldValue(item.name())) {
+                    load(static_cast<QvData::FieldBase&>(item.value()));
+                    endFieldValue();
+                }
+                return;
+            }
+        }
         if (load_start(item.name())) {
             load_override(item.value());
             load_end(item.name());
         }
     }
 
-    void load_override(serialization::nvp<QvData::FieldBase> const& item);
-    void load_override(serialization::nvp<QvData::Container> const& item);
-    void load_override(serialization::nvp<long> const& item);
-    void load_override(serialization::nvp<unsigned long> const& item);
     void load_override(class_id_type& id);
     void load_override(class_id_optional_type& id);
     void load_override(class_id_reference_type& id);
@@ -127,6 +129,16 @@ public:
     void load(version_type& version);
     void load(serialization::item_version_type& version);
     void load(serialization::collection_size_type& count);
+
+    /// Other integers, also those of 64 bits, stand in the document in 32.
+    template <std::integral T>
+    void load(T& value)
+    {
+        std::conditional_t<std::is_signed_v<T>, int, unsigned int> number = 0;
+        load(number);
+        value = static_cast<T>(number);
+    }
+
     /// Documents hold no raw bytes: does nothing.
     void load_binary(void* bytes, std::size_t count);
 
@@ -138,7 +150,13 @@ public:
     void load(Qv::QvTransform& value);
     void load(Qv::QvColor& value);
 
-    void load(QvData::FieldBase& field);
+    /// The value of the field alone, in the form without tracking whatever the archive's own is.
+    void load(QvData::FieldBase& field)
+    {
+        Qv::FlagGuard const inside(m_isInFieldValue);
+        loadValue(field);
+    }
+
     void load(QvData::Container& container);
     void load(QvData::FieldArrayBase& array);
     void load(QvData::VectorBase& vector);
@@ -153,13 +171,26 @@ public:
     void delete_created_pointers();
 
 private:
+    bool isReadingObjects() const { return m_isTracking && !m_isInFieldValue; }
+
+    /// Without a name the open value is the record of the field.
+    bool startFieldValue(char const* name);
+    void endFieldValue();
+    void loadValue(QvData::FieldBase& field);
+
+    version_type getClassVersion(unsigned int absent) const;
+
     std::unique_ptr<QvPersistence::JSONInArchiveInternalData> m_document;
-    std::istream& m_stream;
     bool m_isTracking = false;
+    bool m_isInFieldValue = false;
+    // The class of the object whose class information comes next, as long as it may be taken from there.
+    QvPersistence::LoadedObjects::Class const* m_class = nullptr;
     QvPersistence::LoadedObjects m_loadedObjects;
+    // The numbers that the document gives to the objects, and those that they have here.
+    std::unordered_map<unsigned int, std::size_t> m_objectIDs;
 };
 
-/// Throws unless the open value has the member, which the library's protocol needs.
+/// Throws unless the open value has the member, which objects need when they are tracked.
 void checkValidity(char const* key, QvPersistence::JSONInArchiveInternalData* document);
 
 } // namespace boost::archive

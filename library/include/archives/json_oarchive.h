@@ -1,43 +1,23 @@
 #pragma once
 
+#include "Qv/FlagGuard.h"
+#include "QvData/FieldFwd.h"
 #include "archives/BoostQv.h"
+#include "archives/JsonArray.h"
 #include "archives/QvArchive.h"
 
 #include <boost/archive/detail/common_oarchive.hpp>
 #include <boost/serialization/collection_size_type.hpp>
 #include <boost/serialization/item_version_type.hpp>
 #include <boost/serialization/nvp.hpp>
+#include <boost/serialization/string.hpp>
 
+#include <concepts>
+#include <cstddef>
 #include <iosfwd>
 #include <memory>
 #include <string>
-
-namespace Qv {
-class QvColor;
-class QvTransform;
-} // namespace Qv
-
-namespace QvMath {
-template <class Real>
-class Vector2T;
-template <class Real>
-class Vector3T;
-template <class Real>
-class Vector4T;
-template <class Real>
-class QuaternionT;
-template <class Real>
-class Matrix44T;
-} // namespace QvMath
-
-namespace QvData {
-class Container;
-class FieldArrayBase;
-class FieldBase;
-template <class T>
-class Vector;
-class VectorBase;
-} // namespace QvData
+#include <type_traits>
 
 namespace QvPersistence {
 class JSONOutArchiveInternalData;
@@ -76,18 +56,36 @@ public:
     template <class T>
     void save_override(T& value)
     {
-        archive::save(*this, value);
+        if constexpr (QvPersistence::isJsonArray<std::remove_const_t<T>>) {
+            startArrayValue();
+            for (auto const& element : value) {
+                startArrayValueItem();
+                save_override(element);
+                endArrayValueItem();
+            }
+            endArrayValue();
+        } else {
+            archive::save(*this, value);
+        }
     }
 
     template <class T>
     void save_override(serialization::nvp<T> const& item)
     {
+        if constexpr (std::is_base_of_v<QvData::FieldBase, T>) {
+            // The library gives what a pointer designates no name.
+            if (std::is_same_v<T, QvData::FieldBase> || std::is_same_v<T, QvData::Container> || !item.name()) {
+                startFieldValue();
+                save(static_cast<QvData::FieldBase const&>(item.const_value()));
+                endFieldValue(item.name());
+                return;
+            }
+        }
         save_start(item.name());
-        archive::save(*this, item.const_value());
+        save_override(item.const_value());
         save_end(item.name());
     }
 
-    void save_override(serialization::nvp<QvData::FieldBase> const& item);
     void save_override(class_id_type const& id);
     void save_override(class_id_optional_type const& id);
     void save_override(class_id_reference_type const& id);
@@ -108,6 +106,20 @@ public:
     void save(serialization::item_version_type const& version);
     void save(serialization::collection_size_type const& count);
 
+    /// Other integers. Readers take no more than 32 bits: greater numbers are refused.
+    template <std::integral T>
+    void save(T value)
+    {
+        if constexpr (std::is_signed_v<T>) {
+            save(toInt(value));
+        } else {
+            save(toUnsignedInt(value));
+        }
+    }
+
+    /// Documents hold no raw bytes: logs the error and writes nothing.
+    void save_binary(void const* bytes, std::size_t count);
+
     void save(QvMath::Vector2T<double> const& value);
     void save(QvMath::Vector3T<double> const& value);
     void save(QvMath::Vector4T<double> const& value);
@@ -116,7 +128,13 @@ public:
     void save(Qv::QvTransform const& value);
     void save(Qv::QvColor const& value);
 
-    void save(QvData::FieldBase const& field);
+    /// The value of the field alone, in the form without tracking whatever the archive's own is.
+    void save(QvData::FieldBase const& field)
+    {
+        Qv::FlagGuard const inside(m_isInFieldValue);
+        saveValue(field);
+    }
+
     void save(QvData::Container const& container);
     void save(QvData::FieldArrayBase const& array);
     void save(QvData::VectorBase const& vector);
@@ -127,10 +145,17 @@ public:
     void save_pointer(void const* object, detail::basic_pointer_oserializer const* serializer);
 
 private:
+    static int toInt(long value);
+    static unsigned int toUnsignedInt(unsigned long value);
+
+    void startFieldValue();
+    void endFieldValue(char const* name);
+    void saveValue(QvData::FieldBase const& field);
+
     std::unique_ptr<QvPersistence::JSONOutArchiveInternalData> m_document;
     std::ostream& m_stream;
     bool m_isTracking = false;
-    bool m_isRootWritten = false;
+    bool m_isInFieldValue = false;
 };
 
 } // namespace boost::archive

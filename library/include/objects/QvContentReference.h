@@ -51,6 +51,10 @@ public:
 
     bool isStrongReference() const { return m_strong; }
 
+    /// Stores the id; defined with the archives.
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version);
+
     void onExtensionRegistered(QvExtension* extension) override;
     void onExtensionIDChanged(QvExtension* extension, QvContentID const& previousID) override;
     void onExtensionUnregistered(QvExtension* extension) override;

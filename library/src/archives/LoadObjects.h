@@ -32,11 +32,7 @@ void LoadedObjects::loadObject(Archive& archive, void* object, Class const& seri
         refuse(boost::archive::archive_exception::input_stream_error);
     }
     Qv::DepthGuard const deeper(m_depth);
-    if (object == m_pending.object && &serializer == m_pending.serializer) {
-        m_pending.isConstructed = true;
-        if (m_pending.type && !isA(object, serializer, *m_pending.type)) {
-            refuse(boost::archive::archive_exception::unregistered_class);
-        }
+    if (startPending(object, serializer)) {
         serializer.load_object_data(archive, object, m_classes[m_pending.classID].version);
         return;
     }

@@ -1,5 +1,7 @@
 #include "archives/LoadedObjects.h"
 
+#include "LoadObjects.h"
+
 #include <boost/archive/detail/basic_iserializer.hpp>
 #include <boost/serialization/extended_type_info.hpp>
 #include <boost/serialization/void_cast.hpp>
@@ -13,6 +15,18 @@ namespace QvPersistence {
 bool LoadedObjects::isA(void const* object, Class const& serializer, TypeInfo const& type)
 {
     return boost::serialization::void_upcast(serializer.get_eti(), type, object) != nullptr;
+}
+
+bool LoadedObjects::startPending(void const* object, Class const& serializer)
+{
+    if (object != m_pending.object || &serializer != m_pending.serializer) {
+        return false;
+    }
+    m_pending.isConstructed = true;
+    if (m_pending.type && !isA(object, serializer, *m_pending.type)) {
+        refuse(boost::archive::archive_exception::unregistered_class);
+    }
+    return true;
 }
 
 std::size_t LoadedObjects::getClassID(Class const& serializer)

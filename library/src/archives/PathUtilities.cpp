@@ -82,7 +82,7 @@ std::string absolutePathToRelative(std::string path, std::string base)
     return (stepsBetween(*folder, withoutFinalDot(entry.parent_path())) / entry.filename()).string();
 }
 
-std::string relativePathToAbsolute(std::string const& path, std::string const& base)
+std::string relativePathToAbsolute(std::string path, std::string base)
 {
     if (path.empty() || path == getCurrentFileTag()) {
         return path;

@@ -34,6 +34,10 @@ public:
 
     auto operator<=>(QvUuid const&) const = default;
 
+    /// Stores the text; defined with the archives of those who store ids.
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version);
+
 private:
     using Bytes = std::array<std::uint8_t, 16>;
 

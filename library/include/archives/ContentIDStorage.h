@@ -1,0 +1,21 @@
+#pragma once
+
+#include "archives/ClassVersion.h"
+#include "objects/QvContentID.h"
+#include "objects/QvContentReference.h"
+
+#include <boost/serialization/tracking.hpp>
+
+/// How files name content. See ValueStorage.h for the version and tracking of classes.
+
+QV_CLASS_VERSION(QvSim::QvContentID, 620151206)
+BOOST_CLASS_TRACKING(QvSim::QvContentID, boost::serialization::track_never)
+QV_CLASS_VERSION(QvSim::QvContentReference, 620141219)
+BOOST_CLASS_TRACKING(QvSim::QvContentReference, boost::serialization::track_never)
+
+namespace QvSim {
+
+template <class Archive>
+void serialize(Archive& archive, QvContentID::Identifier& identifier, unsigned int version);
+
+} // namespace QvSim

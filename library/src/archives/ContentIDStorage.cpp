@@ -1,0 +1,108 @@
+#include "archives/ContentIDStorage.h"
+
+#include "Qv/QvString.h"
+#include "archives/PathUtilities.h"
+#include "archives/Storable.h"
+
+#include <sstream>
+
+using boost::serialization::make_nvp;
+
+namespace QvSim {
+namespace {
+
+// Files up to this version of the class hold the identifier alone.
+constexpr unsigned int kLastPlainVersion = 620151200;
+// In this one an empty name stood for the file itself.
+constexpr unsigned int kVersionWithoutTag = 620151201;
+
+/// A text that is none leaves what cannot be read as it is.
+void parse(std::string const& text, QvContentID::Identifier& identifier)
+{
+    std::istringstream(text) >> identifier;
+}
+
+/// Members may be missing in JSON only.
+template <class Archive>
+bool isStored(Archive& archive, char const* name)
+{
+    if constexpr (std::is_same_v<Archive, boost::archive::json_iarchive>) {
+        if (!archive.load_start(name)) {
+            return false;
+        }
+        archive.load_end(name);
+    }
+    return true;
+}
+
+} // namespace
+
+template <class Archive>
+void QvUuid::serialize(Archive& archive, unsigned int)
+{
+    std::string text = Archive::is_saving::value ? toString() : std::string();
+    archive& make_nvp("Id", text);
+    if constexpr (Archive::is_loading::value) {
+        *this = QvUuid(text);
+    }
+}
+
+template <class Archive>
+void serialize(Archive& archive, QvContentID::Identifier& identifier, unsigned int)
+{
+    std::string text;
+    if constexpr (Archive::is_saving::value) {
+        std::ostringstream stream;
+        stream << identifier;
+        text = stream.str();
+    }
+    archive& make_nvp("String", text);
+    if constexpr (Archive::is_loading::value) {
+        parse(text, identifier);
+    }
+}
+
+template <class Archive>
+void QvContentID::serialize(Archive& archive, unsigned int version)
+{
+    if constexpr (Archive::is_saving::value) {
+        archive& make_nvp("Ancestry", m_ancestors);
+        archive& make_nvp("ContentID", m_identifier);
+        bool const isInCurrentFile = !m_fileName.empty() && m_fileName == archive.getCurrentPath();
+        Qv::QvString<512> file(isInCurrentFile ? getCurrentFileTag() : m_fileName);
+        archive& make_nvp("ReferencedFile", file);
+    } else {
+        if (version <= kLastPlainVersion) {
+            std::string text;
+            archive& make_nvp("ContentID", text);
+            parse(text, m_identifier);
+        } else {
+            archive& make_nvp("Ancestry", m_ancestors);
+            archive& make_nvp("ContentID", m_identifier);
+            if (isStored(archive, "ReferencedFile")) {
+                Qv::QvString<512> file;
+                archive& make_nvp("ReferencedFile", file);
+                std::string const itself = version == kVersionWithoutTag ? "" : getCurrentFileTag();
+                m_fileName = file.c_str() == itself ? archive.getCurrentPath() : file.c_str();
+            }
+        }
+        _computeIDsWithAncestry();
+    }
+}
+
+template <class Archive>
+void QvContentReference::serialize(Archive& archive, unsigned int)
+{
+    QvContentID id = m_id;
+    archive& make_nvp("ContentID", id);
+    if constexpr (Archive::is_loading::value) {
+        *this = id;
+    }
+}
+
+QV_INSTANTIATE_SERIALIZE(QvUuid)
+QV_INSTANTIATE_SERIALIZE_FUNCTION(QvContentID::Identifier)
+QV_INSTANTIATE_SERIALIZE(QvContentID)
+QV_INSTANTIATE_SERIALIZE(QvContentReference)
+
+} // namespace QvSim

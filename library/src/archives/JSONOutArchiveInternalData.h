@@ -1,0 +1,41 @@
+#pragma once
+
+#include <json/value.h>
+
+#include <string>
+#include <vector>
+
+namespace QvPersistence {
+
+/// The document that a JSON archive builds, and the values in it that are still open. The innermost is the current one:
+/// it is written to. Values are moved to their place when they are closed, never copied.
+class JSONOutArchiveInternalData
+{
+public:
+    JSONOutArchiveInternalData();
+
+    void setCurrent(Json::Value value) { m_open.back() = std::move(value); }
+
+    /// Adds a member to the current value, which has to be an object. Of two with one name the second stays.
+    void setMember(char const* name, Json::Value value);
+    /// Appends to the current value, which has to be an array.
+    void append(Json::Value value);
+
+    /// Opens an empty object inside the current value.
+    void open();
+    void closeAsMember(char const* name);
+    void closeAsItem();
+    /// The value belongs to a field whose record is the value around it.
+    void closeAsFieldValue();
+
+    /// Empty as long as nothing stands in the document.
+    std::string toText() const;
+
+private:
+    Json::Value close();
+
+    // The document first, the current value last.
+    std::vector<Json::Value> m_open;
+};
+
+} // namespace QvPersistence

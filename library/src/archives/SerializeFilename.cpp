@@ -1,0 +1,49 @@
+#include "archives/SerializeFilename.h"
+
+#include "archives/PathUtilities.h"
+#include "archives/Storable.h"
+
+#include <boost/filesystem.hpp>
+
+namespace QvPersistence {
+namespace {
+
+/// A name that the file system refuses to look at, such as one below a folder without rights, is no reason to lose the
+/// content that mentions it: it stays as it is.
+std::string convert(
+    std::string (*conversion)(std::string, std::string), std::string const& path, std::string const& base)
+{
+    try {
+        return conversion(path, base);
+    } catch (boost::filesystem::filesystem_error const&) {
+        return path;
+    }
+}
+
+} // namespace
+
+template <class Archive>
+void serializeFilename(Archive& archive, std::string& path, char const* name)
+{
+    std::string stored;
+    if constexpr (Archive::is_saving::value) {
+        stored = convert(QvSim::absolutePathToRelative, path, archive.getCurrentPath());
+    }
+    archive& boost::serialization::make_nvp(name, stored);
+    if constexpr (Archive::is_loading::value) {
+        path = convert(QvSim::relativePathToAbsolute, stored, archive.getCurrentPath());
+        boost::system::error_code error;
+        if (QvSim::isPathAbsolute(stored) && !boost::filesystem::exists(path, error)) {
+            path = stored;
+        }
+    }
+}
+
+template void serializeFilename(BinaryOutArchive&, std::string&, char const*);
+template void serializeFilename(BinaryInArchive&, std::string&, char const*);
+template void serializeFilename(XmlOutArchive&, std::string&, char const*);
+template void serializeFilename(XmlInArchive&, std::string&, char const*);
+template void serializeFilename(boost::archive::json_oarchive&, std::string&, char const*);
+template void serializeFilename(boost::archive::json_iarchive&, std::string&, char const*);
+
+} // namespace QvPersistence

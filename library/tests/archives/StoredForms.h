@@ -1,0 +1,85 @@
+#pragma once
+
+#include "JsonText.h"
+
+#include "archives/Storable.h"
+
+#include <cstdio>
+#include <sstream>
+#include <string>
+
+/// What a file holds of a value that is written as the member "v".
+struct StoredForms
+{
+    std::string binary; // in hexadecimal digits, without the archive's header
+    std::string xml;    // without prologue, line breaks and tabs
+    std::string json;
+};
+
+template <class T>
+StoredForms store(T const& value, std::string const& path = "")
+{
+    auto const write = [&](auto& archive) {
+        archive.setCurrentPath(path);
+        archive << boost::serialization::make_nvp("v", value);
+    };
+    StoredForms forms;
+    std::ostringstream stream;
+    {
+        QvPersistence::BinaryOutArchive archive(
+            stream, 0, QvPersistence::BinaryOutArchive::eNormal, boost::archive::no_header);
+        write(archive);
+    }
+    for (unsigned char const byte : stream.str()) {
+        char digits[3];
+        std::snprintf(digits, sizeof digits, "%02x", byte);
+        forms.binary += digits;
+    }
+    stream.str("");
+    {
+        QvPersistence::XmlOutArchive archive(stream, 0, boost::archive::no_header);
+        write(archive);
+    }
+    forms.xml = stream.str();
+    std::erase_if(forms.xml, [](char c) { return c == '\n' || c == '\t'; });
+    forms.json = toJson(write);
+    return forms;
+}
+
+/// Writes the value and reads it back with binary, XML and both forms of JSON archives, each into a copy of `start`.
+/// The path is that of the file that is written, the other one its path when it is read.
+template <class T>
+std::vector<T> storeAndRead(
+    T const& value, T const& start, std::string const& path = "", std::string const& laterPath = "")
+{
+    std::vector<T> copies(4, start);
+    auto const write = [&](auto& archive) {
+        archive.setCurrentPath(path);
+        archive << boost::serialization::make_nvp("v", value);
+    };
+    auto const readInto = [&](T& copy) {
+        return [&](auto& archive) {
+            archive.setCurrentPath(laterPath);
+            archive >> boost::serialization::make_nvp("v", copy);
+        };
+    };
+    {
+        std::stringstream stream;
+        QvPersistence::BinaryOutArchive out(stream, 0);
+        write(out);
+        QvPersistence::BinaryInArchive in(stream, 0);
+        readInto(copies[0])(in);
+    }
+    {
+        std::stringstream stream;
+        {
+            QvPersistence::XmlOutArchive out(stream, 0, 0);
+            write(out);
+        }
+        QvPersistence::XmlInArchive in(stream, 0, 0);
+        readInto(copies[1])(in);
+    }
+    fromJson(toJson(write), readInto(copies[2]));
+    fromJson(toJson(write, JsonForm::eObjects), readInto(copies[3]), JsonForm::eObjects);
+    return copies;
+}
