@@ -23,6 +23,10 @@
 #include <stdexcept>
 #include <utility>
 
+// Plug-ins read pointers with it.
+template QvPersistence::LoadedObjects::Target QvPersistence::LoadedObjects::loadPointer(
+    boost::archive::json_iarchive&, PointerClass const*, Finder, TypeInfo const*);
+
 namespace boost::archive {
 
 namespace JsonForm = QvPersistence::JsonForm;

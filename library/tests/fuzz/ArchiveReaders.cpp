@@ -22,6 +22,15 @@ std::unique_ptr<Box> makeBox()
     return box;
 }
 
+/// JSON archives read and write pointers on request only.
+template <class Archive>
+void enablePointers(Archive& archive)
+{
+    if constexpr (requires { archive.enableBoostPointerTracking(true); }) {
+        archive.enableBoostPointerTracking(true);
+    }
+}
+
 template <class OutArchive, class... Arguments>
 std::vector<std::string> write(Arguments... arguments)
 {
@@ -29,6 +38,7 @@ std::vector<std::string> write(Arguments... arguments)
     std::ostringstream stream;
     {
         OutArchive archive(stream, 0, arguments...);
+        enablePointers(archive);
         Toy const* const toy = box.get();
         archive << boost::serialization::make_nvp("toy", toy);
     }
@@ -42,6 +52,7 @@ void read(std::string const& input, Arguments... arguments)
     {
         std::istringstream stream(input);
         InArchive archive(stream, 0, arguments...);
+        enablePointers(archive);
         if (auto const toy = QvPersistence::loadOwned<Toy>(archive, "toy")) {
             toy->describe();
         }
@@ -58,5 +69,9 @@ FuzzTarget const sBinary(
 FuzzTarget const sXml(
     "xmlArchive", [] { return write<QvPersistence::XmlOutArchive>(0u); },
     [](std::string const& input) { read<QvPersistence::XmlInArchive>(input, 0u); });
+
+FuzzTarget const sJson(
+    "jsonArchive", [] { return write<boost::archive::json_oarchive>(); },
+    [](std::string const& input) { read<boost::archive::json_iarchive>(input); });
 
 } // namespace
