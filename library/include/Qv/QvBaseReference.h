@@ -57,6 +57,10 @@ public:
     /// Enters the path of every object below the root, whether the cache is on or not.
     static void fillCache(QvBase* root);
 
+    /// Files keep the path only: what is read has to be resolved again.
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version);
+
 private:
     QvBase* resolve(std::string const& steps) const;
 

@@ -5,7 +5,6 @@
 #include <boost/archive/detail/iserializer.hpp>
 #include <boost/serialization/singleton.hpp>
 #include <boost/serialization/type_info_implementation.hpp>
-#include <boost/serialization/void_cast.hpp>
 
 namespace QvPersistence {
 
@@ -20,10 +19,9 @@ void loadPointer(Archive& archive, T*& pointer)
     auto const& type = boost::serialization::singleton<Type>::get_const_instance();
     auto const* const declared = Library::register_type(archive, pointer);
     LoadedObjects& objects = archive.getLoadedObjects();
-    auto const [object, loaded, isNew] = objects.loadPointer(archive, declared, &Library::find, &type);
-    void const* const asType = object ? boost::serialization::void_upcast(loaded->get_eti(), type, object) : nullptr;
-    pointer = static_cast<T*>(const_cast<void*>(asType));
-    if (isNew) {
+    LoadedObjects::Target const target = objects.loadPointer(archive, declared, &Library::find, &type);
+    pointer = static_cast<T*>(target.object);
+    if (target.isNew) {
         objects.getOwningPointers().push_back(&pointer);
     }
 }

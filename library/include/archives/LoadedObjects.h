@@ -30,7 +30,8 @@ public:
     using TypeInfo = boost::serialization::extended_type_info;
     using Finder = PointerClass const* (*)(TypeInfo const&);
 
-    /// What a pointer designates, and whether the archive has created that for it.
+    /// What a pointer designates, and whether the archive has created that for it. The address is that of the part of
+    /// the declared type, when there is one.
     struct Target
     {
         void* object;
@@ -89,10 +90,12 @@ private:
         Class const* serializer = nullptr;
         std::size_t classID = 0;
         TypeInfo const* type = nullptr;
-        bool isConstructed = false;
+        /// The address for the pointer, from the moment on at which the object is constructed.
+        void* target = nullptr;
     };
 
-    static bool isA(void const* object, Class const& serializer, TypeInfo const& type);
+    /// The part of the object that is of the type; the object itself without one. Throws when it is no such thing.
+    static void* getPart(void* object, Class const& serializer, TypeInfo const* type);
 
     std::size_t getClassID(Class const& serializer);
     template <class Archive>

@@ -4,6 +4,7 @@
 #include "archives/BinaryInArchive.h"
 #include "archives/BinaryOutArchive.h"
 #include "archives/ClassVersion.h"
+#include "archives/DiscardExtension.h"
 #include "archives/NoTracking.h"
 #include "archives/ValueStorage.h"
 #include "archives/XmlInArchive.h"

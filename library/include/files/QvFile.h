@@ -3,6 +3,7 @@
 #include "Qv/QvArray.h"
 #include "Qv/QvBase.h"
 #include "Qv/QvRefCount.h"
+#include "QvPlatform/QvUuid.h"
 
 #include <functional>
 #include <iosfwd>
@@ -13,6 +14,7 @@
 namespace QvPersistence {
 
 class QvFileSection;
+class QvMagicTag;
 
 /// The container of everything that is kept on disk: a tag that says what the file is, then a description and sections
 /// with the payload, in one of three forms (binary, XML, JSON).
@@ -118,10 +120,21 @@ public:
     static Info GetFileInfo(std::string const& filename);
     static eFileType GetFileType(std::string const& filename);
 
+    /// The key with which the bodies of signed object files are scrambled. Set before any is loaded, if at all: who
+    /// signs files has to have the same.
+    static void setSigningKey(QvSim::QvUuid const& key);
+    static QvSim::QvUuid const& getSigningKey();
+
     template <class Archive>
     void serialize(Archive& archive, unsigned int version);
 
 private:
+    std::string makeInformation() const;
+    void loadBody(std::istream& stream, std::string const& filename, int flags, QvMagicTag const& tag);
+    bool replaceFile(std::string const& written, std::string const& target);
+    /// Keeps and logs the message; answers false.
+    bool fail(std::string const& message);
+
     std::map<int, std::list<std::function<void()>>> m_callbacks;
     Qv::QvArray<QvFileSection*> m_sections;
     std::string m_currentFilename;

@@ -75,10 +75,7 @@ LoadedObjects::Target LoadedObjects::loadPointer(
     if (!known) {
         return {create(archive, classID, type), pointerClass, true};
     }
-    if (type && !isA(known->address, *info.serializer, *type)) {
-        refuse(boost::archive::archive_exception::unregistered_class);
-    }
-    return {known->address, pointerClass, false};
+    return {getPart(known->address, *info.serializer, type), pointerClass, false};
 }
 
 template <class Archive>
@@ -150,11 +147,11 @@ void* LoadedObjects::create(Archive& archive, std::size_t classID, TypeInfo cons
     if (info.isTracked) {
         m_objects.push_back({object, classID, m_holder, true, false});
     }
-    Pending const outerPending = std::exchange(m_pending, {object, info.serializer, classID, type, false});
+    Pending const outerPending = std::exchange(m_pending, {object, info.serializer, classID, type, nullptr});
     void const* const outerHolder = std::exchange(m_holder, object);
     auto const leave = [&] {
         m_holder = outerHolder;
-        return std::exchange(m_pending, outerPending).isConstructed;
+        return std::exchange(m_pending, outerPending).target;
     };
     try {
         pointerClass.load_object_ptr(archive, object, info.version);
@@ -165,11 +162,10 @@ void* LoadedObjects::create(Archive& archive, std::size_t classID, TypeInfo cons
         }
         throw;
     }
-    leave();
     if (info.isTracked) {
         m_objects[first].isComplete = true;
     }
-    return object;
+    return leave();
 }
 
 } // namespace QvPersistence

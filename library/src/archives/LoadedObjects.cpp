@@ -12,9 +12,16 @@
 
 namespace QvPersistence {
 
-bool LoadedObjects::isA(void const* object, Class const& serializer, TypeInfo const& type)
+void* LoadedObjects::getPart(void* object, Class const& serializer, TypeInfo const* type)
 {
-    return boost::serialization::void_upcast(serializer.get_eti(), type, object) != nullptr;
+    if (!type) {
+        return object;
+    }
+    void const* const part = boost::serialization::void_upcast(serializer.get_eti(), *type, object);
+    if (!part) {
+        refuse(boost::archive::archive_exception::unregistered_class);
+    }
+    return const_cast<void*>(part);
 }
 
 bool LoadedObjects::startPending(void const* object, Class const& serializer)
@@ -22,10 +29,9 @@ bool LoadedObjects::startPending(void const* object, Class const& serializer)
     if (object != m_pending.object || &serializer != m_pending.serializer) {
         return false;
     }
-    m_pending.isConstructed = true;
-    if (m_pending.type && !isA(object, serializer, *m_pending.type)) {
-        refuse(boost::archive::archive_exception::unregistered_class);
-    }
+    // Constructed: should it turn out to be of the wrong type, it is destroyed.
+    m_pending.target = m_pending.object;
+    m_pending.target = getPart(m_pending.object, serializer, m_pending.type);
     return true;
 }
 

@@ -179,4 +179,50 @@ TEST(BinaryArchiveTest, CompactFormKeepsFloatsAndNoPointers)
     EXPECT_EQ(half, 0.5);
 }
 
+/// Each record would make the library itself write or read outside of its tables, or take all memory.
+TEST(BinaryArchiveTest, RefusesRecordsThatCannotBe)
+{
+    std::string const ball =
+        number(1, 1) + number(0, 8) + number(0, 4) + number(0, 1) + number(0, 8) + text("") + number(0, 8);
+    std::string const first = number(0, 2) + text("Toys::Ball") + ball;
+    std::string const box = number(0, 2) + text("Toys::Box") + number(1, 1) + number(0, 8) + number(0, 4) +
+                            number(0, 1) + number(0, 8) + text("") + number(0, 1) + number(0, 8);
+    struct Case
+    {
+        char const* what;
+        std::string pointers;
+        int code;
+    };
+    for (auto const& [what, pointers, code] : std::initializer_list<Case>{
+             {"a ball twice", first + number(0, 2) + number(0, 4), archive_exception::no_exception},
+             {"a class before the first", number(0xfffe, 2), archive_exception::unregistered_class},
+             {"a class behind the next", number(7, 2) + text("Toys::Ball") + ball,
+                 archive_exception::unregistered_class},
+             {"an unknown name", number(0, 2) + text("Toys::Bell") + ball, archive_exception::unregistered_class},
+             {"an endless name", number(0, 2) + text(std::string(200, 'B')), archive_exception::invalid_class_name},
+             {"a known class as a new one", first + number(2, 2) + text("Toys::Ball") + ball,
+                 archive_exception::unregistered_class},
+             {"the base as the object's class", first + number(1, 2), archive_exception::unregistered_class},
+             {"an object behind the next", first + number(0, 2) + number(2, 4), archive_exception::input_stream_error},
+             {"more toys than bytes", box + number(1000, 8) + std::string(1000, '\0'),
+                 archive_exception::input_stream_error},
+             {"a name longer than the file", first.substr(0, first.size() - 16) + number(-1, 8),
+                 archive_exception::input_stream_error},
+         }) {
+        SCOPED_TRACE(what);
+        std::istringstream stream(Header().bytes() + pointers);
+        BinaryInArchive archive(stream, 0);
+        QvPersistence::LoadedPointers<Toy> toys(archive);
+        toys.pointers.resize(2);
+        try {
+            archive >> toys.pointers[0] >> toys.pointers[1];
+            EXPECT_EQ(toys.pointers[0], toys.pointers[1]);
+            EXPECT_EQ(code, archive_exception::no_exception);
+        } catch (archive_exception const& error) {
+            EXPECT_EQ(error.code, code);
+        }
+    }
+    EXPECT_EQ(Toy::sAlive, 0);
+}
+
 } // namespace
