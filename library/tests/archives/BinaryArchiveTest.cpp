@@ -1,3 +1,4 @@
+#include "Bytes.h"
 #include "RecordedLog.h"
 #include "Toys.h"
 
@@ -11,40 +12,6 @@ namespace {
 using boost::archive::archive_exception;
 using QvPersistence::BinaryInArchive;
 using QvPersistence::BinaryOutArchive;
-
-/// Bytes are easier to compare and to read in a report as text.
-std::string toHex(std::string const& bytes)
-{
-    static constexpr char kDigits[] = "0123456789abcdef";
-    std::string text;
-    for (unsigned char const byte : bytes) {
-        text += kDigits[byte >> 4];
-        text += kDigits[byte & 15];
-    }
-    return text;
-}
-
-std::string number(unsigned long value, std::size_t size)
-{
-    return std::string(reinterpret_cast<char const*>(&value), size);
-}
-
-std::string text(std::string const& characters)
-{
-    return number(characters.size(), 8) + characters;
-}
-
-/// What every archive begins with, in parts that tests replace.
-struct Header
-{
-    std::string signature = std::string("QuorinTavrelFileArchiveID") + '\0';
-    std::string archiveVersion = number(620131212, 8);
-    std::string library = text("serialization::archive") + number(14, 2);
-    std::string sizes = "\4\10\4\10";
-    std::string byteOrder = number(1, 4);
-
-    std::string bytes() const { return signature + archiveVersion + library + sizes + byteOrder; }
-};
 
 template <class... Values>
 std::string write(unsigned int flags, Values const&... values)

@@ -1,0 +1,3 @@
+#include "NoteSection.h"
+
+BOOST_CLASS_EXPORT_IMPLEMENT(NoteSection)

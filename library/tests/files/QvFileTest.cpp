@@ -1,0 +1,339 @@
+#include "files/QvFile.h"
+
+#include "../archives/Bytes.h"
+#include "NoteSection.h"
+#include "Qv/QvBaseReference.h"
+#include "Qv/QvSmartPtr.h"
+#include "QvPlatform/QvVersion.h"
+#include "RecordedLog.h"
+#include "TemporaryFolder.h"
+#include "archives/QvArchive.h"
+#include "files/QvMagicTag.h"
+#include "files/Scramble.h"
+
+#include <csignal>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sstream>
+#include <stdexcept>
+#include <string>
+#include <sys/resource.h>
+
+namespace {
+
+using QvPersistence::QvArchive;
+using QvPersistence::QvFile;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+using FilePtr = Qv::QvSmartPtr<QvFile>;
+
+constexpr int kBinary = 0;
+constexpr int kJson = QvArchive::eJson;
+constexpr int kXml = QvArchive::eXml;
+
+std::string readFile(std::string const& path)
+{
+    std::ifstream stream(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+class QvFileTest : public testing::Test
+{
+protected:
+    ~QvFileTest() override
+    {
+        NoteSection::sOnStored = nullptr;
+        NoteSection::sCalls.clear();
+    }
+
+    static FilePtr makeFile(std::initializer_list<char const*> texts)
+    {
+        FilePtr file(new QvFile);
+        for (char const* const text : texts) {
+            auto* const section = new NoteSection;
+            section->text = text;
+            file->addSection(section);
+        }
+        return file;
+    }
+
+    static std::string textsOf(QvFile const& file)
+    {
+        std::string texts;
+        for (QvPersistence::QvFileSection* const section : file.getSections()) {
+            texts += dynamic_cast<NoteSection&>(*section).text + " ";
+        }
+        return texts;
+    }
+
+    static std::string save(int flags)
+    {
+        std::ostringstream stream;
+        EXPECT_TRUE(makeFile({"a", "b"})->save(stream, "x", flags));
+        NoteSection::sCalls.clear();
+        return stream.str();
+    }
+
+    /// What load() has to say about the bytes.
+    static std::string errorOf(std::string const& bytes)
+    {
+        std::istringstream stream(bytes);
+        FilePtr const file = makeFile({"old"});
+        bool const isLoaded = file->load(stream, "x", 0);
+        EXPECT_EQ(isLoaded, file->isValid());
+        EXPECT_EQ(isLoaded, file->getLastErrorMessage().empty());
+        return file->getLastErrorMessage();
+    }
+
+    TemporaryFolder folder;
+    std::string const path = folder.directory().file("a.qvo").toNativePath();
+};
+
+TEST_F(QvFileTest, KeepsSectionsInEveryForm)
+{
+    for (int const flags : {kBinary, kJson, kXml, kXml | kJson}) {
+        SCOPED_TRACE(flags);
+        FilePtr const file = makeFile({"a", "b"});
+        file->setFileType(QvFile::eObject);
+        EXPECT_TRUE(file->save(path, flags, ""));
+        EXPECT_THAT(NoteSection::sCalls,
+            ElementsAre("a prepares", "b prepares", "a declares", "b declares", "a finishes", "b finishes"));
+        NoteSection::sCalls.clear();
+
+        FilePtr const copy(new QvFile);
+        EXPECT_TRUE(copy->load(path, 0, "")) << copy->getLastErrorMessage();
+        EXPECT_EQ(textsOf(*copy), "a b ");
+        EXPECT_EQ(copy->getFileType(), QvFile::eObject);
+        EXPECT_THAT(NoteSection::sCalls,
+            ElementsAre("a declares", "b declares", "a finishes", "b finishes", "a cleans up", "b cleans up"));
+        NoteSection::sCalls.clear();
+        EXPECT_EQ(QvFile::GetFileType(path), QvFile::eObject);
+    }
+    EXPECT_EQ(NoteSection::sAlive, 0);
+}
+
+/// Files of this release stay as they are for good.
+TEST_F(QvFileTest, WritesAndReadsWholeFilesAsTheyStand)
+{
+    std::string const information = "who, when\n";
+    std::string const name = Qv::QvVersion::QuorinVersion.getMarketingName();
+    std::string const tag = std::string("1") + static_cast<char>(name.size()) + "0000000001-->" + name;
+    std::string const noClassInfo = number(0, 1) + number(0, 8);
+    std::string const binary = "<!--QvB3UB12" + tag + Header().bytes() + number(0, 1) + number(620160428, 8) +
+                               text("") + text(information) + number(1, 1) + number(520100709, 8) + number(0, 4) +
+                               text("QvFile") + noClassInfo + number(1, 8) + number(3, 2) + text("NoteSection") +
+                               number(1, 1) + number(0, 8) + number(1, 4) + noClassInfo + number(2, 4) + text("note") +
+                               text("a");
+    std::string const xml = "<!--QvB3UX12" + tag + R"(<?xml version="1.0" encoding="UTF-8" standalone="yes" ?>
+<!DOCTYPE boost_serialization>
+<boost_serialization signature="serialization::archive" version="14">
+<File class_id="0" tracking_level="0" version="620160428">
+	<Description></Description>
+	<QuorinInformation>)" +
+                            information + R"(</QuorinInformation>
+	<Qv__QvBase class_id="1" tracking_level="1" version="520100709" object_id="_0">
+		<Name>QvFile</Name>
+	</Qv__QvBase>
+	<Sections class_id="2" tracking_level="0" version="0">
+		<size>1</size>
+		<item class_id="3" class_name="NoteSection" tracking_level="1" version="0" object_id="_1">
+			<QvFileSection class_id="4" tracking_level="0" version="0">
+				<Qv__QvBase object_id="_2">
+					<Name>note</Name>
+				</Qv__QvBase>
+			</QvFileSection>
+			<text>a</text>
+		</item>
+	</Sections>
+</File>
+</boost_serialization>
+
+)";
+    for (auto const& [flags, expected] : {std::pair(kBinary, binary), std::pair(kXml, xml)}) {
+        std::ostringstream out;
+        EXPECT_TRUE(makeFile({"a"})->save(out, "x", flags));
+        // The information tells of this program and this moment; its length stands before it in binary files.
+        std::string written = out.str();
+        std::size_t const start = written.find("Ostrim Kalvenworks Inc. Quorin Tavrel 2020.3 2020.3.0 filesTests ");
+        ASSERT_NE(start, std::string::npos);
+        std::size_t const length = written.find('\n', start) + 1 - start;
+        written.replace(start, length, information);
+        if (flags == kBinary) {
+            EXPECT_EQ(written.substr(start - 8, 8), number(length, 8));
+            written.replace(start - 8, 8, number(information.size(), 8));
+        }
+        EXPECT_EQ(written, expected);
+
+        std::istringstream in(expected);
+        FilePtr const file(new QvFile);
+        EXPECT_TRUE(file->load(in, "x", 0)) << file->getLastErrorMessage();
+        EXPECT_EQ(textsOf(*file), "a ");
+    }
+}
+
+TEST_F(QvFileTest, RunsWhatWasLeftToDoByPriority)
+{
+    std::string order;
+    FilePtr const file(new QvFile);
+    file->addPostProcess([&] { order += 'd'; }, 2147483647);
+    file->addPostProcess(
+        [&] {
+            order += 'b';
+            file->addPostProcess([&] { order += 'c'; }, 1000);
+        },
+        1000);
+    file->addPostProcess([&] { order += 'a'; }, 0);
+    file->processCallbacks();
+    file->processCallbacks();
+    EXPECT_EQ(order, "abcd");
+
+    file->addPostProcess(nullptr, 0);
+    EXPECT_THROW(file->processCallbacks(), std::bad_function_call);
+    file->clear();
+    file->processCallbacks();
+}
+
+TEST_F(QvFileTest, ReferencesInAFileArePathsBelowIt)
+{
+    FilePtr const file = makeFile({"a"});
+    Qv::QvBase* const section = file->getSections()[0];
+    file->registerReferencableObject(nullptr);
+    file->registerReferencableObject(section);
+    file->registerReferencableObject(section);
+    EXPECT_EQ(file->getReferencableObjects().size(), 1u);
+    Qv::QvBaseReference const reference(section, file.get(), true);
+    EXPECT_EQ(reference.getPath(), "base:///NoteSection/note");
+    EXPECT_EQ(Qv::QvBaseReference("base:///NoteSection/note", file.get()).getBase(), section);
+
+    file->removeSection(file->getSections()[0]);
+    delete section;
+    EXPECT_TRUE(file->getReferencableObjects().empty());
+}
+
+TEST_F(QvFileTest, SaysWhyItDoesNotLoad)
+{
+    RecordedLog const log(Qv::eLogWarn);
+    std::string const good = save(kBinary);
+    EXPECT_EQ(errorOf(good), "");
+    EXPECT_EQ(errorOf("<?xml version=\"1.0\" encoding=\"UTF-8\" ?><x/>"),
+        "File 'x' was saved using Quorin version 4.2, it cannot be used in the current version 2020.3. Please use a "
+        "previous version of the Quorin Tavrel Editor to load and save your file before using it in the current "
+        "version.\n");
+    std::string changed = good;
+    changed[9] = '?';
+    EXPECT_EQ(errorOf(changed), "QvPersistence: Cannot load , invalid format.\n");
+    EXPECT_EQ(errorOf(good.substr(0, good.size() - 1)),
+        "QvPersistence: An error occurred while loading:\n\ninput stream error\n");
+    NoteSection::sOnStored = [] { throw 5; };
+    EXPECT_EQ(errorOf(good), "QvPersistence: exception when loading\".\nx\"\n");
+    EXPECT_EQ(NoteSection::sAlive, 0);
+    EXPECT_EQ(log.messages().size(), 4u);
+
+    FilePtr const file(new QvFile);
+    EXPECT_FALSE(file->load("", 0, ""));
+    EXPECT_EQ(file->getLastErrorMessage(), "QvFile: no filename was given for loading.\n");
+    EXPECT_FALSE(file->load(path, 0, ""));
+    EXPECT_EQ(file->getLastErrorMessage(), "QvFile: cannot open " + path + " for loading.\n");
+    EXPECT_EQ(QvFile::GetFileType(path), QvFile::eUnknown);
+}
+
+TEST_F(QvFileTest, LoadsJsonWithoutAFile)
+{
+    std::string json = save(kJson);
+    json.replace(json.find("\"File\""), 6, "\"Else\"");
+    std::istringstream stream(json);
+    FilePtr const file = makeFile({"old"});
+    EXPECT_TRUE(file->load(stream, "x", 0));
+    EXPECT_FALSE(file->isValid());
+}
+
+/// Limits the size of files, which for a writer is like a full disk.
+class FullDisk
+{
+public:
+    explicit FullDisk(rlim_t bytes)
+    {
+        ::getrlimit(RLIMIT_FSIZE, &m_former);
+        rlimit const limit{bytes, m_former.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &limit);
+    }
+
+    ~FullDisk()
+    {
+        ::setrlimit(RLIMIT_FSIZE, &m_former);
+        std::signal(SIGXFSZ, m_formerHandler);
+    }
+
+private:
+    rlimit m_former;
+    void (*m_formerHandler)(int) = std::signal(SIGXFSZ, SIG_IGN);
+};
+
+TEST_F(QvFileTest, KeepsTheOldFileWhenSavingFails)
+{
+    RecordedLog const log(Qv::eLogWarn);
+    std::string const temporary = path + ".temp";
+    FilePtr const file = makeFile({"a"});
+    EXPECT_FALSE(file->save("", 0, ""));
+    EXPECT_EQ(file->getLastErrorMessage(), "QvFile: no filename was given for saving.\n");
+    for (int const flags : {kBinary, kJson, kXml}) {
+        SCOPED_TRACE(flags);
+        folder.write("a.qvo", "old");
+        NoteSection::sOnStored = [] { throw std::runtime_error("no"); };
+        EXPECT_FALSE(file->save(path, flags, ""));
+        EXPECT_EQ(file->getLastErrorMessage(), "QvPersistence: error no when saving.\n");
+        NoteSection::sOnStored = nullptr;
+        {
+            FullDisk const full(100);
+            EXPECT_FALSE(file->save(path, flags, ""));
+        }
+        EXPECT_EQ(file->getLastErrorMessage(), "QvPersistence: error output stream error when saving.\n");
+        EXPECT_EQ(readFile(path), "old");
+        EXPECT_FALSE(QvPlatform::File(temporary).exists());
+        EXPECT_FALSE(Qv::QvBaseReference::isCacheEnabled());
+        EXPECT_TRUE(file->save("", flags, ""));
+        EXPECT_THAT(readFile(path), StartsWith("<!--Qv"));
+    }
+
+    std::string const missing = folder.directory().toNativePath() + "/missing/a.qvo";
+    EXPECT_FALSE(file->save(missing, 0, ""));
+    EXPECT_EQ(file->getLastErrorMessage(), "QvFile: cannot create a temporary file to save " + missing + ".\n");
+
+    folder.write("taken/a.txt");
+    std::string const taken = folder.directory().file("taken").toNativePath();
+    EXPECT_FALSE(file->save(taken, 0, ""));
+    EXPECT_THAT(file->getLastErrorMessage(), StartsWith("QvFile: cannot overwrite existing " + taken + ".\n"));
+    EXPECT_FALSE(QvPlatform::File(taken + ".temp").exists());
+}
+
+TEST_F(QvFileTest, ReadsSignedObjectFiles)
+{
+    std::string const text(200000, 'x');
+    FilePtr const file = makeFile({text.c_str()});
+    file->setFileType(QvFile::eObject);
+    std::stringstream plain;
+    ASSERT_TRUE(file->save(plain, "x", 0));
+
+    constexpr char kSign = 3;
+    QvPersistence::QvMagicTag tag(-1, -1);
+    tag.load(plain);
+    tag.setSigned(kSign);
+    std::stringstream scrambled;
+    tag.save(scrambled);
+    auto const key = QvFile::getSigningKey().getBytes();
+    QvPersistance::Scramble(plain, scrambled, reinterpret_cast<char const*>(key.data()), key.size(), kSign);
+    std::string const bytes = scrambled.str();
+    EXPECT_THAT(bytes, testing::Not(HasSubstr("QuorinTavrelFileArchiveID")));
+
+    FilePtr const copy(new QvFile);
+    EXPECT_TRUE(copy->load(scrambled, "x", 0)) << copy->getLastErrorMessage();
+    EXPECT_EQ(textsOf(*copy), text + " ");
+
+    // Files of other types are read as they are.
+    std::string const state = std::string(bytes).replace(8, 1, "K");
+    EXPECT_THAT(errorOf(state), HasSubstr("invalid signature"));
+}
+
+} // namespace
