@@ -8,6 +8,7 @@
 #include <boost/serialization/version.hpp>
 
 #include <cstddef>
+#include <string>
 #include <type_traits>
 #include <vector>
 
@@ -22,8 +23,27 @@ constexpr std::size_t leastStoredSize()
         return sizeof(T);
     } else if constexpr (std::is_pointer_v<T>) {
         return 2;
+    } else if constexpr (std::is_same_v<T, std::string>) {
+        return sizeof(unsigned long);
     } else {
         return std::is_trivially_copyable_v<T> ? 4 : 1;
+    }
+}
+
+/// Reads the elements that a file has announced.
+template <class Archive, class Array>
+void loadElements(Archive& archive, Array& array, std::size_t count)
+{
+    constexpr std::size_t leastSize = leastStoredSize<typename Array::value_type>();
+    archive.checkCount(count, leastSize);
+    array.resize(count);
+    // Every element needs its own bytes. Arrays inside one another that all announce the rest of the file would take
+    // many times its size.
+    unsigned long& announced = archive.getAnnouncedBytes();
+    announced += count * leastSize;
+    for (auto& element : array) {
+        announced -= leastSize;
+        archive >> boost::serialization::make_nvp("item", element);
     }
 }
 
@@ -39,11 +59,11 @@ void serialize(Archive& archive, Qv::QvArray<T>& array, unsigned int)
     unsigned long size = array.size();
     archive& make_nvp("size", size);
     if constexpr (Archive::is_loading::value) {
-        archive.checkCount(size, QvPersistence::leastStoredSize<T>());
-        array.resize(size);
-    }
-    for (T& element : array) {
-        archive& make_nvp("item", element);
+        QvPersistence::loadElements(archive, array, size);
+    } else {
+        for (T& element : array) {
+            archive& make_nvp("item", element);
+        }
     }
 }
 
@@ -56,11 +76,11 @@ void serialize(Archive& archive, std::vector<T>& vector, unsigned int)
     archive& make_nvp("count", count);
     archive& make_nvp("item_version", itemVersion);
     if constexpr (Archive::is_loading::value) {
-        archive.checkCount(count, QvPersistence::leastStoredSize<T>());
-        vector.resize(count);
-    }
-    for (T& element : vector) {
-        archive& make_nvp("item", element);
+        QvPersistence::loadElements(archive, vector, count);
+    } else {
+        for (T& element : vector) {
+            archive& make_nvp("item", element);
+        }
     }
 }
 

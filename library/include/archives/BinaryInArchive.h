@@ -45,6 +45,9 @@ public:
     /// memory is taken for a number that was read.
     void checkCount(unsigned long count, std::size_t leastStoredSize) const;
 
+    /// What the elements that are still to come need at least, of all arrays that are being read.
+    unsigned long& getAnnouncedBytes() { return m_announcedBytes; }
+
     LoadedObjects& getLoadedObjects() { return m_loadedObjects; }
 
     // What the library asks of an archive; values reach it by operator>> and operator&.
@@ -109,6 +112,7 @@ private:
     unsigned int m_sizeOfLong = 8;
     OptimizationMode m_mode;
     unsigned long m_bytesLeft;
+    unsigned long m_announcedBytes = 0;
     LoadedObjects m_loadedObjects;
 };
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "archives/ArrayStorage.h"
 #include "archives/ClassVersion.h"
 #include "objects/QvContentID.h"
 #include "objects/QvContentReference.h"
@@ -12,6 +13,13 @@ QV_CLASS_VERSION(QvSim::QvContentID, 620151206)
 BOOST_CLASS_TRACKING(QvSim::QvContentID, boost::serialization::track_never)
 QV_CLASS_VERSION(QvSim::QvContentReference, 620141219)
 BOOST_CLASS_TRACKING(QvSim::QvContentReference, boost::serialization::track_never)
+
+/// The text of the identifier at least.
+template <>
+constexpr std::size_t QvPersistence::leastStoredSize<QvSim::QvContentID>()
+{
+    return sizeof(unsigned long);
+}
 
 namespace QvSim {
 

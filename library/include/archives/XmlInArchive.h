@@ -29,6 +29,9 @@ public:
     /// read.
     void checkCount(unsigned long count, std::size_t leastStoredSize) const;
 
+    /// What the elements that are still to come need at least, of all arrays that are being read.
+    unsigned long& getAnnouncedBytes() { return m_announcedBytes; }
+
     LoadedObjects& getLoadedObjects() { return m_loadedObjects; }
 
     // What the library asks of an archive; values reach it by operator>> and operator&.
@@ -75,6 +78,7 @@ private:
     bool m_hasHeader;
     int m_exceptions;
     std::streamoff m_end = -1;
+    unsigned long m_announcedBytes = 0;
     unsigned int m_openElements = 0;
     LoadedObjects m_loadedObjects;
 };

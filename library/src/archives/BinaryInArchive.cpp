@@ -157,7 +157,7 @@ void BinaryInArchive::loadTypeSizes()
 
 void BinaryInArchive::checkCount(unsigned long count, std::size_t leastStoredSize) const
 {
-    if (count > m_bytesLeft / leastStoredSize) {
+    if (m_announcedBytes > m_bytesLeft || count > (m_bytesLeft - m_announcedBytes) / leastStoredSize) {
         refuse(archive_exception::input_stream_error);
     }
 }

@@ -62,7 +62,11 @@ void XmlInArchive::checkCount(unsigned long count, std::size_t leastStoredSize) 
     // Text that says less than its elements' names cannot be told from text that lies.
     std::size_t const leastSize = std::max(leastStoredSize, kShortestElement);
     std::streamoff const here = m_end < 0 ? m_end : std::streamoff(is.tellg());
-    if (here >= 0 && count > static_cast<unsigned long>(m_end - here) / leastSize) {
+    if (here < 0) {
+        return;
+    }
+    auto const left = static_cast<unsigned long>(m_end - here);
+    if (m_announcedBytes > left || count > (left - m_announcedBytes) / leastSize) {
         refuse(archive_exception::input_stream_error);
     }
 }

@@ -124,6 +124,24 @@ TEST(BinaryArchiveTest, ReadsTheWidthsOfOtherWriters)
     EXPECT_EQ(log.messages()[3].text, "BinaryInArchive::load(long & t), invalid size of long 3, expected 4 or 8\n");
 }
 
+/// A file of a few kilobytes could ask for gigabytes if every array inside another one could announce the rest of it.
+TEST(BinaryArchiveTest, ArraysInsideOthersLeaveThemTheirBytes)
+{
+    using Array = Qv::QvArray<int>;
+    Qv::QvArray<Array> arrays;
+    arrays.resize(100, Array{7});
+    std::string bytes = write(0, arrays);
+    std::string const sizeOfFirst = number(1, 8) + number(7, 4);
+    std::size_t const position = bytes.find(sizeOfFirst);
+    unsigned long const rest = (bytes.size() - position - 8) / sizeof(int);
+    bytes.replace(position, 8, number(rest, 8));
+
+    std::istringstream stream(bytes);
+    BinaryInArchive archive(stream, 0);
+    EXPECT_THROW(archive >> arrays, archive_exception);
+    EXPECT_EQ(arrays[0].size(), 1u);
+}
+
 TEST(BinaryArchiveTest, CompactFormKeepsFloatsAndNoPointers)
 {
     Ball ball;
