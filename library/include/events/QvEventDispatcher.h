@@ -54,6 +54,8 @@ public:
 
     static void dispatchLocalEvents();
     static void dispatchRemoteEvents();
+    /// The same for a process that is about to end, on any thread, whatever the frame loop does meanwhile.
+    static void _dispatchLastRemoteEvents();
 
     /// An application takes over the delivery, or gives it back: then the queues are emptied and events that still wait
     /// for their delay are dropped.
@@ -62,6 +64,9 @@ public:
 
     /// The network that carries events to the other processes; an empty one ends that.
     static void _setNetworkConfiguration(QvSmartInterface<NetworkConfiguration> const& configuration);
+    /// Sends what waits for the other processes and asks the network for nothing from then on. Does nothing when
+    /// another one carries the events.
+    static void _leaveNetwork(NetworkConfiguration const& network);
     /// For listeners that die while this thread delivers an event to them.
     static void _forgetInDelivery(QvSimEventListener const* listener);
     /// Whose profiler measures the dispatcher.
@@ -87,6 +92,7 @@ private:
     void notifyListeners(QvSimEvent const& event);
     void notifyListenersImplementation(std::vector<QvSimEvent>& events);
     void receiveRemoteEvents(std::vector<QvSimEvent>& batch);
+    void sendRemoteEvents(std::vector<QvSimEvent>& batch);
     void notifySharedEventChannel(QvSimEvent const& event);
     void putBack(std::vector<QvSimEvent>& events, std::size_t firstUndelivered);
     void keepMemory(std::vector<QvSimEvent>& events);
@@ -108,9 +114,7 @@ private:
     ApplicationContext m_applicationContext;
     /// Guards the network configuration only.
     QvPlatform::Mutex m_networkMutex;
-    /// A fatal message may flush the remote events on another thread than the frame loop.
-    QvPlatform::Mutex m_flushMutex;
-    /// The event channel may work with a batch until the next one.
+    /// The frame loop's. The event channel may work with a batch until the next one.
     std::vector<QvSimEvent> m_outgoingEvents;
     /// Memory of delivered and sent events, used again so that a frame's events need none: guarded like the queues.
     std::vector<QvSimEvent> m_spareLocalEvents;

@@ -1,5 +1,6 @@
 #include "application/ApplicationObject.h"
 
+#include "Qv/AllSteps.h"
 #include "Qv/FlagGuard.h"
 #include "Qv/ForEachRemaining.h"
 #include "QvPlatform/Directory.h"
@@ -375,7 +376,6 @@ void ApplicationObject::_enableNetwork(bool enable)
     QvSmartInterface<NetworkConfiguration> const network = m_networkConfiguration;
     QvExtension const& extension = *network.getExtension();
     if (!enable) {
-        QvEventDispatcher::_setNetworkConfiguration({});
         disableKinematicChannel(*network, extension);
         return;
     }
@@ -400,7 +400,10 @@ void ApplicationObject::_enableNetwork(bool enable)
 void ApplicationObject::disableKinematicChannel(NetworkConfiguration& network, QvExtension const& extension)
 {
     try {
-        network.disableKinematicChannel();
+        Qv::AllSteps steps;
+        steps.run([&] { QvEventDispatcher::_leaveNetwork(network); });
+        steps.run([&] { network.disableKinematicChannel(); });
+        steps.finish();
     } catch (...) {
         Qv::LogDebug("QvApplication::_enableNetwork Exception thrown from extension %s in disableKinematicChannel",
             extension.getName().c_str());

@@ -38,8 +38,6 @@ struct State
     QvPlatform::Mutex mutex;
     std::shared_ptr<EventManagerInternal> eventManager;
     std::shared_ptr<ErrorListeners> listeners;
-    /// A delegate is called by one thread at a time.
-    QvPlatform::Mutex callMutex;
     bool installed = false;
     Qv::LogHandler replacedHandler = nullptr;
     std::string lastMessage;
@@ -104,8 +102,7 @@ void callErrorListeners(std::string const& message)
         listeners = state().listeners;
     }
     if (listeners) {
-        std::lock_guard const lock(state().callMutex);
-        (*listeners)(message);
+        listeners->callFromAnyThread(message);
     }
 }
 
@@ -121,14 +118,16 @@ void publish(Qv::eLogLevel level, std::string const& message, std::time_t time)
     }
 }
 
+/// The other threads run on until the end: no destructor may take away what they use.
 [[noreturn]] void endProcess()
 {
     try {
-        QvEventDispatcher::postUpdate();
+        QvEventDispatcher::_dispatchLastRemoteEvents();
     } catch (std::exception const&) { // Nothing keeps the process alive any more.
     }
     Qv::QvThreadSleep(kMillisecondsBeforeExit);
-    std::exit(1);
+    std::fflush(stdout);
+    std::_Exit(1);
 }
 
 } // namespace

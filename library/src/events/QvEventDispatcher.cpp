@@ -291,20 +291,29 @@ void QvEventDispatcher::keepMemory(std::vector<QvSimEvent>& events)
 
 void QvEventDispatcher::dispatchRemoteEvents()
 {
-    QvEventDispatcher& self = instance();
-    std::lock_guard const flush(self.m_flushMutex);
+    instance().sendRemoteEvents(instance().m_outgoingEvents);
+}
+
+void QvEventDispatcher::_dispatchLastRemoteEvents()
+{
+    instance().sendRemoteEvents(*new std::vector<QvSimEvent>); // The channel works with it to the end.
+}
+
+/// The batch comes with the events of the last time, whose memory it leaves for new ones.
+void QvEventDispatcher::sendRemoteEvents(std::vector<QvSimEvent>& batch)
+{
     {
-        std::lock_guard const lock(self.m_remoteMutex);
-        for (QvSimEvent& sent : self.m_outgoingEvents) {
-            if (self.m_sparePayloads.size() < kMostSparePayloads && sent.data().capacity() <= kLargestSparePayload) {
-                self.m_sparePayloads.push_back(std::move(sent.data()));
+        std::lock_guard const lock(m_remoteMutex);
+        for (QvSimEvent& sent : batch) {
+            if (m_sparePayloads.size() < kMostSparePayloads && sent.data().capacity() <= kLargestSparePayload) {
+                m_sparePayloads.push_back(std::move(sent.data()));
             }
         }
-        self.m_outgoingEvents.clear();
-        self.m_outgoingEvents.swap(self.m_remoteEvents);
+        batch.clear();
+        batch.swap(m_remoteEvents);
     }
-    if (!self.m_outgoingEvents.empty()) {
-        self.withEventChannel([&](QvSharedEventChannel& channel) { channel.sendEvents(self.m_outgoingEvents); });
+    if (!batch.empty()) {
+        withEventChannel([&](QvSharedEventChannel& channel) { channel.sendEvents(batch); });
     }
 }
 
@@ -411,6 +420,21 @@ void QvEventDispatcher::_setNetworkConfiguration(QvSmartInterface<NetworkConfigu
     QvSmartInterface<NetworkConfiguration> previous = configuration;
     std::lock_guard const lock(self.m_networkMutex);
     std::swap(previous, self.m_networkConfiguration);
+}
+
+void QvEventDispatcher::_leaveNetwork(NetworkConfiguration const& network)
+{
+    QvEventDispatcher& self = instance();
+    {
+        std::lock_guard const lock(self.m_networkMutex);
+        if (self.m_networkConfiguration.get() != &network) {
+            return;
+        }
+    }
+    Qv::AllSteps steps;
+    steps.run(&dispatchRemoteEvents);
+    _setNetworkConfiguration({});
+    steps.finish();
 }
 
 void QvEventDispatcher::_setApplicationContext(ApplicationContext const& context)

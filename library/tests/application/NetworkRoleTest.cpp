@@ -72,7 +72,8 @@ public:
     bool enableKinematicChannel(int const& role) override
     {
         m_calls += "enable" + std::to_string(role) + " ";
-        return true;
+        isEnabled = !refuses;
+        return isEnabled;
     }
 
     QvSim::QvTimeSyncInterface* createTimeSync() override
@@ -80,12 +81,24 @@ public:
         return hasExternalTime ? new QvSim::QvExternalTimeSync : nullptr;
     }
 
-    void disableKinematicChannel() override { m_calls += "disable "; }
+    void disableKinematicChannel() override
+    {
+        m_calls += "disable ";
+        isEnabled = false;
+    }
+
+    QvSim::QvSharedEventChannel* getEventChannel() override
+    {
+        EXPECT_TRUE(isEnabled);
+        return &channel;
+    }
 
     QvSim::QvSharedKinematic* getKinematicChannel() override { return &kinematic; }
 
     OneFrameKinematic kinematic;
     bool fails = false;
+    bool refuses = false;
+    bool isEnabled = false;
     bool hasExternalTime = false;
 
 private:
@@ -173,6 +186,34 @@ TEST_F(NetworkRoleTest, AnOlderConfigurationLeavesTheCurrentOneAlone)
     m_application->getApplicationContext().getEventManager()->sendEvent(QvSim::EventId(1), QvSim::EventData());
     m_application->update();
     EXPECT_EQ(network.channel.batches.size(), 1u);
+}
+
+TEST_F(NetworkRoleTest, ANetworkThatHasLeftIsAskedForNothing)
+{
+    Qv::QvSmartPtr<QvSim::QvExtension> older;
+    Qv::QvSmartPtr<QvSim::QvExtension> current;
+    TestNetwork const& network = makeNetwork(older);
+    makeNetwork(current).refuses = true;
+    m_application->add(older.get());
+    m_application->add(current.get());
+    m_application->update(); // The older one still carries the events.
+    m_application->remove(older.get());
+    EXPECT_FALSE(network.isEnabled);
+    m_application->update();
+}
+
+/// "Stop all", for instance, as the last thing that a host does.
+TEST_F(NetworkRoleTest, EventsForTheOthersLeaveBeforeTheApplicationEnds)
+{
+    Qv::QvSmartPtr<QvSim::QvExtension> extension;
+    TestNetwork& network = makeNetwork(extension);
+    m_application->add(extension.get());
+    m_application->update();
+    network.channel.batches.clear();
+    m_application->sendExitApplicationRequest(QvSim::QvApplication::kExitRemote);
+    m_application = nullptr;
+    ASSERT_EQ(network.channel.batches.size(), 1u);
+    EXPECT_EQ(network.channel.batches[0].back().ID(), QvSim::QvApplication::kStopApplicationEvent.getValue());
 }
 
 TEST_F(NetworkRoleTest, ASlaveFollowsTheMastersFrame)

@@ -10,10 +10,13 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <string>
+#include <thread>
 #include <vector>
 
 using QvSim::QvErrorHandler;
@@ -77,6 +80,18 @@ protected:
     QvSim::EventListener m_listener;
     std::vector<std::string> m_published;
 };
+
+/// Tells on the error stream when the text is written, and which.
+std::FILE* openTimedOutput()
+{
+    static Qv::QvTimer const timer;
+    cookie_io_functions_t functions{};
+    functions.write = [](void*, char const* text, std::size_t size) {
+        std::fprintf(stderr, "%s after %g s", std::string(text, size).c_str(), timer.getTime());
+        return static_cast<ssize_t>(size);
+    };
+    return fopencookie(nullptr, "w", functions);
+}
 
 } // namespace
 
@@ -152,6 +167,19 @@ TEST_F(QvErrorHandlerTest, AListenerThatLogsEnds)
     EXPECT_EQ(lines().size(), 3u);
 }
 
+/// A host may save the state when it hears of an error, while the threads that save it report errors themselves.
+TEST_F(QvErrorHandlerTest, ListenersMayWaitForThreadsThatLogErrors)
+{
+    std::atomic<int> calls = 0;
+    QvErrorHandler::registerListener([&](std::string const&) {
+        if (++calls == 1) {
+            std::thread([] { Qv::LogErrorNoThrow("worker"); }).join();
+        }
+    });
+    Qv::LogErrorNoThrow("first");
+    EXPECT_EQ(calls, 2);
+}
+
 TEST_F(QvErrorHandlerTest, AWarningNeverThrowsAndIsWrittenWhateverBecomesOfItsEvent)
 {
     InMemoryNetwork network;
@@ -171,17 +199,18 @@ TEST_F(QvErrorHandlerTest, AMessageIsPublishedAgainAfterTheHookWasInstalledAnew)
     EXPECT_EQ(published().size(), 2u);
 }
 
-TEST(QvErrorHandlerDeathTest, AFatalMessageEndsTheProcess)
+/// The other threads run on until the process has gone: nothing may take away what they use.
+TEST(QvErrorHandlerDeathTest, AFatalMessageOnAnyThreadEndsTheProcess)
 {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_EXIT(
         {
-            // The process stays for three seconds, so that the message gets away.
             QvPlatform::ManualClock const clock;
-            static Qv::QvTimer const timer;
-            std::atexit([] { std::fprintf(stderr, "after %g s", timer.getTime()); });
+            stdout = openTimedOutput();
+            std::printf("buffered output");
+            std::atexit(&std::abort);
             QvErrorHandler::Register();
-            Qv::LogFatal("over %s", "now");
+            std::thread([] { Qv::LogFatal("over %s", "now"); }).join();
         },
-        testing::ExitedWithCode(1), " - FATAL - over now\nafter 3 s");
+        testing::ExitedWithCode(1), " - FATAL - over now\nbuffered output after 3 s");
 }
