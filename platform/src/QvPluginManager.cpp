@@ -68,19 +68,30 @@ QvPluginManager& QvPluginManager::instance()
     return manager;
 }
 
-bool QvPluginManager::isLoaded(std::string const& name) const noexcept
+QvPluginManager::State QvPluginManager::getState(std::string const& name) const
 {
     std::lock_guard const lock(m_mutex);
     auto const state = m_states.find(name);
-    return state != m_states.end() && state->second == State::Loaded;
+    return state != m_states.end() ? state->second : State::Unknown;
+}
+
+void QvPluginManager::setState(std::string const& name, State state)
+{
+    std::lock_guard const lock(m_mutex);
+    m_states[name] = state;
+}
+
+bool QvPluginManager::isLoaded(std::string const& name) const noexcept
+{
+    return getState(name) == State::Loaded;
 }
 
 bool QvPluginManager::load(std::string const& name) noexcept
 {
     try {
-        std::lock_guard const lock(m_mutex);
-        auto const state = m_states.find(name);
-        return state != m_states.end() ? state->second == State::Loaded : loadOnce(name);
+        std::lock_guard const lock(m_loadingMutex);
+        State const state = getState(name);
+        return state != State::Unknown ? state == State::Loaded : loadOnce(name);
     } catch (...) { // Out of memory, or a log handler that throws: the plug-in is not loaded, and that is the answer.
         return false;
     }
@@ -98,10 +109,13 @@ bool QvPluginManager::loadOnce(std::string const& name)
 
 std::function<void()> QvPluginManager::findEntryPoint(std::string const& name) const
 {
-    if (auto const builtIn = m_builtIn.find(name); builtIn != m_builtIn.end()) {
-        return builtIn->second;
+    {
+        std::lock_guard const lock(m_mutex);
+        if (auto const builtIn = m_builtIn.find(name); builtIn != m_builtIn.end()) {
+            return builtIn->second;
+        }
     }
-    std::string const path = findFile(name, m_addedDirectories);
+    std::string const path = findFile(name, getAddedPluginsSearchDirs());
     if (path.empty()) {
         Qv::LogInfo("The plug-in %s is not installed\n", name.c_str()); // Many are optional.
         return nullptr;
@@ -112,7 +126,7 @@ std::function<void()> QvPluginManager::findEntryPoint(std::string const& name) c
 bool QvPluginManager::initialize(std::string const& name, std::function<void()> const& entryPoint)
 {
     // Known as loaded from here on: what the plug-in registers may ask for the plug-in again.
-    m_states[name] = State::Loaded;
+    setState(name, State::Loaded);
     std::string reason = "unknown exception";
     try {
         entryPoint();
@@ -122,7 +136,7 @@ bool QvPluginManager::initialize(std::string const& name, std::function<void()> 
     } catch (...) {
     }
     // Never tried again: a part of its types may be registered.
-    m_states[name] = State::Broken;
+    setState(name, State::Broken);
     Qv::LogWarn("The plug-in %s failed to initialize: %s\n", name.c_str(), reason.c_str());
     return false;
 }

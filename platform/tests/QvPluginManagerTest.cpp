@@ -7,6 +7,7 @@
 
 #include <filesystem>
 #include <stdexcept>
+#include <thread>
 
 using QvPluginSystem::QvPluginManager;
 
@@ -86,6 +87,7 @@ TEST_F(QvPluginManagerTest, RunsBuiltInPluginsByName)
     manager.addBuiltInPlugin("BuiltIn", [&] {
         ++runs;
         EXPECT_TRUE(manager.load("BuiltIn")); // as a plug-in's types do that make one of their own
+        std::thread([&] { EXPECT_TRUE(manager.isLoaded("BuiltIn")); }).join();
     });
     EXPECT_TRUE(manager.load("BuiltIn"));
     EXPECT_TRUE(manager.load("BuiltIn"));

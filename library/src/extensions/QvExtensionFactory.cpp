@@ -168,9 +168,8 @@ void loadPlugin(QvFactoryKey const& key)
 {
     // The name may come from outside: the plug-in manager takes plain names only.
     std::string const name = findPluginName(key);
-    auto& plugins = QvPluginSystem::QvPluginManager::instance();
-    if (!name.empty() && !plugins.isLoaded(name)) {
-        plugins.load(name);
+    if (!name.empty()) {
+        QvPluginSystem::QvPluginManager::instance().load(name);
     }
 }
 

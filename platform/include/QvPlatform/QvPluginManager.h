@@ -12,14 +12,15 @@ namespace QvPluginSystem {
 /// Loads plug-ins by name: "Scenery" is the file "Scenery.qvp" in one of the search directories. A plug-in stays loaded
 /// until the process ends. Any thread may call.
 ///
-/// A plug-in registers its types while load() runs (see QvPlugin.h), on the loading thread, with the manager locked for
-/// all other threads. So hold no lock during load() that registering needs.
+/// A plug-in registers its types while load() runs (see QvPlugin.h), on the loading thread. One thread loads at a time,
+/// as with the system's own loader: hold no lock during load() that registering needs. Everything else never waits for
+/// a plug-in.
 class QvPluginManager
 {
 public:
     static QvPluginManager& instance();
 
-    /// True while the plug-in's own registration runs, too.
+    /// True while the plug-in's own registration runs, too: who needs its types calls load(), which waits for them.
     bool isLoaded(std::string const& name) const noexcept;
 
     /// True when the plug-in is loaded, now or before. Otherwise the reason is logged, never as an error, and nothing
@@ -46,10 +47,17 @@ private:
 
     enum class State
     {
+        Unknown,
         Loaded,
         Broken,
     };
 
+    State getState(std::string const& name) const;
+    void setState(std::string const& name, State state);
+
+    /// Held while a plug-in is loaded and registers its types. Taken before the other one.
+    QvPlatform::Mutex m_loadingMutex;
+    /// Guards the tables.
     mutable QvPlatform::Mutex m_mutex;
     std::vector<std::string> m_addedDirectories;
     std::unordered_map<std::string, std::function<void()>> m_builtIn;
