@@ -70,8 +70,9 @@ public:
     void listenEvent(QvSim::QvSimEvent const& event) override
     {
         std::uint64_t ticket;
+        // Anybody may send anything under this id, and that ends no frame.
         if (event.ID() != QvSimQueuedConnection::kQueuedConnectionEvent || !event.isFromMe() ||
-            !event.getValue(ticket)) {
+            event.constData().size() != sizeof ticket || !event.getValue(ticket)) {
             return;
         }
         QueuedConnectionData const data = take(ticket);

@@ -85,8 +85,12 @@ TEST_F(QvSimQueuedConnectionTest, OtherProcessesReachNoValue)
         std::vector<std::uint8_t> const payload{static_cast<std::uint8_t>(ticket), 0, 0, 0, 0, 0, 0, 0};
         QvEventDispatcher::sendEventLocallyImmediately(QvSimEvent(id, "somebody else", payload));
     }
-    std::uint64_t const noTicket = ~std::uint64_t(0);
-    QvEventDispatcher::sendEventLocallyImmediately(QvSimEvent(id, sizeof noTicket, &noTicket));
+    std::uint64_t const noTicket[] = {~std::uint64_t(0), 0};
+    RecordedLog const log(Qv::eLogError);
+    for (std::size_t const size : {0, 7, 8, 9}) {
+        QvEventDispatcher::sendEventLocallyImmediately(QvSimEvent(id, size, noTicket));
+    }
+    EXPECT_TRUE(log.messages().empty()); // In an application an error would end the frame.
     EXPECT_EQ(m_sink->getValue(), 0.0);
     QvEventDispatcher::dispatchLocalEvents();
     EXPECT_EQ(m_sink->getValue(), 1.0);
