@@ -4,6 +4,7 @@
 #include "Qv/QvID.h"
 #include "Qv/QvSmartPtr.h"
 #include "QvPlatform/Mutex.h"
+#include "monitoring/QvScopedProfilingSection.h"
 
 #include <atomic>
 #include <cstdint>
@@ -71,7 +72,7 @@ public:
 
     void enableProfiling(bool enable);
 
-    bool isProfilingEnabled() const { return m_sampled.load(std::memory_order_relaxed); }
+    bool isProfilingEnabled() const { return QvScopedProfilingSection::isFrameMeasured(); }
 
     void setPeriod(std::uint32_t period);
     std::uint32_t getPeriod() const;
@@ -125,10 +126,9 @@ private:
     Qv::QvSmartPtr<ProfilingData> registerThread();
 
     QvProfilingSectionInfo* findRegistered(QvProfilingSectionInfo const* info) const;
-    bool isRegistered(IProfilingDataCollector const* collector) const;
     bool isAnyCollectorEnabled() const;
     void forEachCollector(std::function<void(IProfilingDataCollector&)> const& function) const;
-    void activateSettings();
+    void activateSettings(bool collecting);
 
     /// Guards the thread table, the active settings and the two numbers.
     mutable QvPlatform::Mutex m_threadLock;
@@ -141,7 +141,8 @@ private:
     std::uint32_t m_resets = 0;
     /// Changes whenever a recording thread has to look at what the thread lock guards.
     std::atomic<std::uint32_t> m_revision{1};
-    std::atomic<bool> m_sampled{false};
+    /// Set behind the change that the next frame start has to look at.
+    std::atomic<bool> m_dirty{false};
 
     /// Guards everything below.
     mutable QvPlatform::Mutex m_settingsLock;
@@ -152,7 +153,6 @@ private:
     std::map<std::uint64_t, std::string> m_categories;
     bool m_pendingFiltering = false;
     std::map<std::uint64_t, bool> m_pendingStatuses;
-    bool m_dirty = false;
     bool m_allCategoriesDefault = false;
     std::map<Qv::QvID, std::unique_ptr<QvProfilingSectionInfo>> m_sections;
     std::unique_ptr<QvProfilerImplListener> m_listener;

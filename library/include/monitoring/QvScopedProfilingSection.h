@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string_view>
 
@@ -14,17 +15,38 @@ class QvProfilingSectionInfoAlternate;
 ///
 ///     QvScopedProfilingSection section(context.getProfiler(), sInfo);
 ///
-/// Costs next to nothing in frames that are not measured. Lives on the stack of one thread; scopes made inside it end
+/// In frames that are not measured it only tests a flag. Lives on the stack of one thread; scopes made inside it end
 /// before it. The description comes from QvProfiler::registerSection.
 class QvScopedProfilingSection
 {
 public:
     explicit QvScopedProfilingSection(QvProfilingSectionInfo const* info,
-        QvProfilingSectionInfoAlternate const* alternate = nullptr, void* tag = nullptr);
-    /// Measures nothing without a profiler.
-    QvScopedProfilingSection(Profiler* profiler, QvProfilingSectionInfo const* info,
-        QvProfilingSectionInfoAlternate const* alternate = nullptr, void* tag = nullptr);
-    ~QvScopedProfilingSection();
+        QvProfilingSectionInfoAlternate const* alternate = nullptr, void* tag = nullptr)
+    {
+        if (isFrameMeasured()) [[unlikely]] {
+            begin(info, alternate, tag);
+        }
+    }
+
+    /// Measures nothing without a profiler. Whatever stands behind the interface, the one profiler of the process
+    /// measures.
+    QvScopedProfilingSection(Profiler const* profiler, QvProfilingSectionInfo const* info,
+        QvProfilingSectionInfoAlternate const* alternate = nullptr, void* tag = nullptr)
+    {
+        if (!profiler) [[unlikely]] {
+            reportMissingProfiler(info);
+        } else if (isFrameMeasured()) [[unlikely]] {
+            begin(info, alternate, tag);
+        }
+    }
+
+    ~QvScopedProfilingSection()
+    {
+        if (isFrameMeasured()) [[unlikely]] {
+            end();
+        }
+    }
+
     QvScopedProfilingSection(QvScopedProfilingSection const&) = delete;
     QvScopedProfilingSection& operator=(QvScopedProfilingSection const&) = delete;
 
@@ -33,7 +55,16 @@ public:
     void addValue(std::string_view name, double value);
 
 private:
+    friend class QvProfilerImpl;
+
+    static bool isFrameMeasured() { return s_isFrameMeasured.load(std::memory_order_relaxed); }
+
+    static void reportMissingProfiler(QvProfilingSectionInfo const* info);
     void begin(QvProfilingSectionInfo const* info, QvProfilingSectionInfoAlternate const* alternate, void* tag);
+    void end();
+
+    /// The profiler sets it at the start of each frame.
+    static constinit std::atomic<bool> s_isFrameMeasured;
 
     /// Null when nothing is measured.
     QvProfilingSection* m_section = nullptr;

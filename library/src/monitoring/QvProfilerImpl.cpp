@@ -1,11 +1,13 @@
 #include "monitoring/QvProfilerImpl.h"
 
+#include "Qv/ForEachRemaining.h"
 #include "Qv/QvRefCount.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
 #include "QvPlatform/QvTimer.h"
 #include "events/EventData.h"
 #include "events/QvEventDispatcher.h"
+#include "events/QvRuntimeError.h"
 #include "events/QvSimEvent.h"
 #include "events/QvSimEventID.h"
 #include "events/QvSimEventListener.h"
@@ -154,11 +156,19 @@ public:
         if (event.ID() != getEnableCollectorEventID()) {
             return;
         }
+        // Another process may send anything. What it lacks is logged, but must not end the frame of this one.
         EventData const data(event.constData());
         std::string name;
         bool enable = false;
-        data >> name >> enable;
-        m_profiler.enableCollector(name, enable, true);
+        try {
+            data >> name;
+        } catch (QvRuntimeError const&) {
+            return;
+        }
+        if (data._getRemainingSize() == sizeof enable) {
+            data >> enable;
+            m_profiler.enableCollector(name, enable, true);
+        }
     }
 
 private:
@@ -442,11 +452,11 @@ void QvProfilerImpl::enableAllCategories(bool enable)
 
 bool QvProfilerImpl::isCategoryEnabled(std::string const& name) const
 {
-    std::lock_guard const lock(m_settingsLock);
     if (!isRegistered(name)) {
         Qv::LogDebug("QvProfiler: %s category is not registered.\n", name.c_str());
         return false;
     }
+    std::lock_guard const lock(m_settingsLock);
     return m_active->isEnabled(idOf(name));
 }
 
@@ -488,7 +498,6 @@ std::uint32_t QvProfilerImpl::getCurrentUpdateNumber() const
 
 void QvProfilerImpl::setDirty()
 {
-    std::lock_guard const lock(m_settingsLock);
     m_dirty = true;
 }
 
@@ -584,7 +593,7 @@ void QvProfilerImpl::add(QvExtension* extension)
     if (!m_listener) {
         m_listener = std::make_unique<QvProfilerImplListener>(*this);
     }
-    if (!isRegistered(collector)) {
+    if (std::find(m_collectors.begin(), m_collectors.end(), collector) == m_collectors.end()) {
         m_collectors.push_back(collector);
     }
     m_dirty = true;
@@ -620,39 +629,25 @@ void QvProfilerImpl::enableCollector(std::string const& name, bool enable, bool 
     }
 }
 
-bool QvProfilerImpl::isRegistered(IProfilingDataCollector const* collector) const
-{
-    std::lock_guard const lock(m_settingsLock);
-    return std::find(m_collectors.begin(), m_collectors.end(), collector) != m_collectors.end();
-}
-
-/// Calls no collector that an earlier call has removed, and holds no lock meanwhile.
 void QvProfilerImpl::forEachCollector(std::function<void(IProfilingDataCollector&)> const& function) const
 {
-    Qv::QvArray<IProfilingDataCollector*> collectors;
-    {
-        std::lock_guard const lock(m_settingsLock);
-        collectors = m_collectors;
-    }
-    for (IProfilingDataCollector* const collector : collectors) {
-        if (isRegistered(collector)) {
-            function(*collector);
-        }
-    }
+    Qv::forEachRemaining(
+        m_collectors, m_settingsLock, [&](IProfilingDataCollector* collector) { function(*collector); });
 }
 
 bool QvProfilerImpl::isAnyCollectorEnabled() const
 {
-    return std::any_of(m_collectors.begin(), m_collectors.end(),
-        [](IProfilingDataCollector const* collector) { return collector->m_enable.getValue(); });
+    bool isAny = false;
+    forEachCollector([&](IProfilingDataCollector const& collector) { isAny = isAny || collector.m_enable.getValue(); });
+    return isAny;
 }
 
 // The frame
 
 /// The caller holds the settings lock.
-void QvProfilerImpl::activateSettings()
+void QvProfilerImpl::activateSettings(bool collecting)
 {
-    m_collecting = isAnyCollectorEnabled();
+    m_collecting = collecting;
     auto const settings = std::make_shared<ActiveSettings const>(ActiveSettings{m_pendingFiltering, m_pendingStatuses});
     std::lock_guard const lock(m_threadLock);
     m_active = settings;
@@ -661,11 +656,12 @@ void QvProfilerImpl::activateSettings()
 
 void QvProfilerImpl::updateProfilingSettings()
 {
+    bool const isChanged = m_dirty.exchange(false);
+    bool const isAnyEnabled = isChanged && isAnyCollectorEnabled();
     std::lock_guard const lock(m_settingsLock);
     ++m_updateNumber;
-    if (m_dirty) {
-        activateSettings();
-        m_dirty = false;
+    if (isChanged) {
+        activateSettings(isAnyEnabled);
     }
     bool const sampled = m_collecting && m_updateNumber % m_period == 0;
     if (isProfilingEnabled() && !sampled) {
@@ -673,7 +669,7 @@ void QvProfilerImpl::updateProfilingSettings()
         ++m_stops;
         ++m_revision;
     }
-    m_sampled = sampled;
+    QvScopedProfilingSection::s_isFrameMeasured = sampled;
 }
 
 void QvProfilerImpl::notifyDataCollected()
@@ -723,7 +719,7 @@ void QvProfilerImpl::reset()
     m_threads.clear();
     ++m_resets;
     ++m_revision;
-    m_sampled = false;
+    QvScopedProfilingSection::s_isFrameMeasured = false;
 }
 
 } // namespace QvSim

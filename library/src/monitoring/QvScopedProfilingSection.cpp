@@ -6,30 +6,30 @@
 
 namespace QvSim {
 
-QvScopedProfilingSection::QvScopedProfilingSection(
-    QvProfilingSectionInfo const* info, QvProfilingSectionInfoAlternate const* alternate, void* tag)
-{
-    begin(info, alternate, tag);
-}
+constinit std::atomic<bool> QvScopedProfilingSection::s_isFrameMeasured = false;
 
-// Whatever stands behind the interface, it measures with the one profiler of the process.
-QvScopedProfilingSection::QvScopedProfilingSection(
-    Profiler* profiler, QvProfilingSectionInfo const* info, QvProfilingSectionInfoAlternate const* alternate, void* tag)
+void QvScopedProfilingSection::reportMissingProfiler(QvProfilingSectionInfo const* info)
 {
-    if (profiler) {
-        begin(info, alternate, tag);
-    } else if (Qv::LogGetLevel() >= Qv::eLogTrace) {
+    if (Qv::LogGetLevel() >= Qv::eLogTrace) {
         Qv::LogTrace("QvScopedProfilingSection constructor: Provided Profiler for section '%s' is not valid.\n",
             info ? info->getName().c_str() : "");
     }
 }
 
-QvScopedProfilingSection::~QvScopedProfilingSection()
+void QvScopedProfilingSection::begin(
+    QvProfilingSectionInfo const* info, QvProfilingSectionInfoAlternate const* alternate, void* tag)
 {
     auto& profiler = QvProfilerImpl::instance();
-    if (!profiler.isProfilingEnabled()) {
-        return;
+    m_savedCategory = profiler.getCurrentCategory();
+    m_section = profiler.beginSection(info, alternate, tag);
+    if (m_section) {
+        m_use = QvProfilerImpl::_getUse(m_section);
     }
+}
+
+void QvScopedProfilingSection::end()
+{
+    auto& profiler = QvProfilerImpl::instance();
     if (m_section) {
         profiler._endSection(m_section, m_use);
     }
@@ -48,20 +48,6 @@ void QvScopedProfilingSection::addValue(std::string_view name, double value)
 {
     if (m_section) {
         QvProfilerImpl::instance()._addValue(m_section, m_use, name, value);
-    }
-}
-
-void QvScopedProfilingSection::begin(
-    QvProfilingSectionInfo const* info, QvProfilingSectionInfoAlternate const* alternate, void* tag)
-{
-    auto& profiler = QvProfilerImpl::instance();
-    if (!profiler.isProfilingEnabled()) {
-        return;
-    }
-    m_savedCategory = profiler.getCurrentCategory();
-    m_section = profiler.beginSection(info, alternate, tag);
-    if (m_section) {
-        m_use = QvProfilerImpl::_getUse(m_section);
     }
 }
 

@@ -87,6 +87,22 @@ TEST_F(ProfilerModuleTest, MeasuresTheFramesOfAnApplicationForItsCollectors)
     EXPECT_TRUE(measure().empty());
 }
 
+/// Other processes may send anything.
+TEST_F(ProfilerModuleTest, AWrongRequestChangesNothingAndEndsNoFrame)
+{
+    application->add(extension.get());
+    EventData name;
+    name << "Recorder";
+    EventData tooLong;
+    tooLong << "Recorder" << false << false;
+    std::uint32_t frames = 0;
+    for (auto const& payload : {std::vector<std::uint8_t>(), {8, 0}, name.data(), tooLong.data()}) {
+        QvEventDispatcher::sendEventLocally(QvSimEvent(getEnableCollectorEventID(), payload));
+        EXPECT_FALSE(measure().empty()) << payload.size();
+        EXPECT_EQ(application->getFrame(), frames += 2);
+    }
+}
+
 TEST_F(ProfilerModuleTest, SwitchesExtensionsOffAndOnWithoutRemovingThem)
 {
     application->add(extension.get());
