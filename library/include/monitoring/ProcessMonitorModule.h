@@ -13,6 +13,7 @@
 #include "monitoring/QvProcessID.h"
 #include "monitoring/QvProcessInfo.h"
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -76,7 +77,7 @@ private:
     void _setDataStore(QvProcessID const& id);
     void _fireEventProcessesAliveChanged() const;
     std::vector<QvProcessInfo> getProcesses() const;
-    void notifyApplicationsReady();
+    void tellListenersOfReadiness();
     void announceNewApplication(QvProcessInfo const& peer);
     void accumulateFrame();
     void generateMeasurements(QvProcessInfo& info);
@@ -92,8 +93,7 @@ private:
     std::map<QvProcessID, std::uint64_t> m_knownCounts;
     bool m_newApplicationAnnounced = false;
     double m_eventChannelCountdown;
-    /// Changes under the listeners' mutex: nobody who registers meanwhile misses it.
-    bool m_allApplicationsReady = false;
+    std::atomic<bool> m_allApplicationsReady = false;
     std::optional<QvProcessID> m_dataStoreNode;
     ProcessMeasurements m_cycleMeasurements;
     ProcessMeasurements m_waitMeasurements;
@@ -104,6 +104,8 @@ private:
     bool m_firstUpdateDone = false;
     QvPlatform::Mutex m_listenersMutex;
     std::set<Listener*> m_listeners;
+    /// Those among the listeners that have not been told yet.
+    std::set<Listener*> m_untoldListeners;
 };
 
 } // namespace QvSim::Monitoring

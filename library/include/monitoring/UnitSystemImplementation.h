@@ -2,7 +2,7 @@
 
 #include "QvData/EnumField.h"
 #include "QvPlatform/Mutex.h"
-#include "events/EventListener.h"
+#include "events/EventListenerList.h"
 #include "extensions/IApplicationInternal.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvFactoryKey.h"
@@ -16,7 +16,7 @@ namespace QvSim {
 class EventData;
 
 /// The application's unit system. A request made on any process reaches all of them by an event, so all show the same
-/// units.
+/// units. A process that joins later hears from the others what is in force.
 class UnitSystemImplementation : public UnitSystem, public IExtension, public IApplicationInternal
 {
 public:
@@ -42,12 +42,18 @@ public:
 private:
     void sendRequest();
     void _onPreferredChanged(EventData const& data);
+    void tellNewcomer() const;
+    bool isRegistered(Listener const* listener) const;
 
     QvData::Field<eType> m_requested;
     QvData::Field<eType> m_preferred;
-    EventListener m_changeListener;
+    EventListenerList m_eventListeners;
     std::vector<Listener*> m_listeners;
     QvPlatform::Mutex m_mutex;
+    /// The preference that the listeners know. The mutex guards it: the field belongs to the simulation thread.
+    eType m_toldPreference = kMetric;
+    /// Nobody has asked for any units yet, as far as this process knows.
+    bool m_isPreferenceOpen = true;
     /// From sending a request until the next change of the preference arrives.
     bool m_requestUnderWay = false;
 };

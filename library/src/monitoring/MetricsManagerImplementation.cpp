@@ -153,9 +153,10 @@ void MetricsManagerImplementation::_onMetricsUpdated(EventData const& data)
             metrics.insert(metrics.end(), std::move_iterator(added.begin()), std::move_iterator(added.end()));
         }
     }
-    // Whoever hears of the change on another thread gets the new list.
-    std::lock_guard const lock(m_mutex);
-    m_metrics.swap(metrics);
+    {
+        std::lock_guard const lock(m_mutex);
+        m_metrics.swap(metrics);
+    }
     getApplicationContext().getEventManager()->sendEvent(kMetricsCountChanged, EventData());
 }
 

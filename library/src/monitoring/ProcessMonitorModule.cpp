@@ -280,6 +280,7 @@ void ProcessMonitorModule::setApplicationCount(unsigned long count)
     {
         std::lock_guard const lock(m_listenersMutex);
         m_allApplicationsReady = false;
+        m_untoldListeners = m_listeners;
     }
     Qv::LogInfo("SimulatorMonitor: Waiting for %d applications.", static_cast<int>(count));
     _updateApplicationsReadyStatus();
@@ -292,49 +293,52 @@ bool ProcessMonitorModule::areAllApplicationsReady()
 
 void ProcessMonitorModule::_updateApplicationsReadyStatus()
 {
-    std::uint64_t const expected = m_expectedApplicationCount;
-    if (m_allApplicationsReady || expected > m_knownCounts.size()) {
+    // A process that was started again is known by each of its lives, so there may be more than expected. The former
+    // ones stay at the little that they knew.
+    auto const expected = static_cast<std::ptrdiff_t>(m_expectedApplicationCount);
+    auto const complete = std::count_if(m_knownCounts.begin(), m_knownCounts.end(),
+        [&](auto const& known) { return known.second >= m_expectedApplicationCount; });
+    if (m_allApplicationsReady || complete < expected) {
         return;
     }
-    if (expected < m_knownCounts.size()) {
-        Qv::LogError("SimulatorMonitor::_updateApplicationsReadyStatus(): An unexpected situation occurred. <%d> "
-                     "applications were expected and <%d> were received.\n",
-            static_cast<int>(expected), static_cast<int>(m_knownCounts.size()));
-    } else if (!std::all_of(m_knownCounts.begin(), m_knownCounts.end(),
-                   [&](auto const& known) { return known.second == expected; })) {
-        return;
+    if (complete > expected) {
+        Qv::LogWarn("SimulatorMonitor::_updateApplicationsReadyStatus(): An unexpected situation occurred. <%d> "
+                    "applications were expected and <%d> were received.\n",
+            static_cast<int>(expected), static_cast<int>(complete));
     }
-    notifyApplicationsReady();
+    m_allApplicationsReady = true;
+    Qv::LogInfo("SimulatorMonitor: All %d applications in the simulator are ready.", static_cast<int>(expected));
+    tellListenersOfReadiness();
 }
 
-void ProcessMonitorModule::notifyApplicationsReady()
+void ProcessMonitorModule::tellListenersOfReadiness()
 {
-    std::lock_guard const lock(m_listenersMutex);
-    m_allApplicationsReady = true;
-    Qv::LogInfo("SimulatorMonitor: All %d applications in the simulator are ready.",
-        static_cast<int>(m_expectedApplicationCount));
     // They are told once: none may miss it because another one throws.
     Qv::AllSteps steps;
-    Qv::forEachRemaining(m_listeners, [&](Listener* listener) { steps.run([&] { listener->onApplicationsReady(); }); });
+    Qv::forEachRemaining(m_untoldListeners, m_listenersMutex, [&](Listener* listener) {
+        {
+            std::lock_guard const lock(m_listenersMutex);
+            m_untoldListeners.erase(listener);
+        }
+        steps.run([&] { listener->onApplicationsReady(); });
+    });
     steps.finish();
 }
 
 void ProcessMonitorModule::registerListener(Listener* listener)
 {
-    bool isLate = false;
     {
         std::lock_guard const lock(m_listenersMutex);
-        m_listeners.insert(listener);
-        isLate = m_allApplicationsReady;
+        if (!m_listeners.insert(listener).second) {
+            return;
+        }
+        m_untoldListeners.insert(listener);
     }
-    if (isLate) {
+    if (m_allApplicationsReady) {
         QvWeakInterface<ProcessMonitorModule> const self(getProxy());
-        getApplicationContext().executeLater([self, listener] {
-            if (self) {
-                std::lock_guard const lock(self->m_listenersMutex);
-                if (self->m_listeners.contains(listener)) {
-                    listener->onApplicationsReady();
-                }
+        getApplicationContext().executeLater([self] {
+            if (self && self->m_allApplicationsReady) {
+                self->tellListenersOfReadiness();
             }
         });
     }
@@ -344,6 +348,7 @@ void ProcessMonitorModule::unregisterListener(Listener* listener)
 {
     std::lock_guard const lock(m_listenersMutex);
     m_listeners.erase(listener);
+    m_untoldListeners.erase(listener);
 }
 
 // The data store

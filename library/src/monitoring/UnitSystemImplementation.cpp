@@ -5,12 +5,14 @@
 #include "Qv/ForEachRemaining.h"
 #include "application/ApplicationContext.h"
 #include "application/CreateInternal.h"
+#include "application/QvApplication.h"
 #include "events/EventData.h"
 #include "events/EventManager.h"
 #include "events/EventManagerImplementation.h"
 
 #include <algorithm>
 #include <mutex>
+#include <optional>
 
 namespace QvSim {
 namespace {
@@ -18,6 +20,13 @@ namespace {
 EventId changeEvent()
 {
     static EventId const id = EventManagerImplementation::createInternalEventId("UnitSystem: Unit System changed");
+    return id;
+}
+
+/// Answers a process that has joined.
+EventId presentPreferenceEvent()
+{
+    static EventId const id = EventManagerImplementation::createInternalEventId("UnitSystem: Unit System in force");
     return id;
 }
 
@@ -88,17 +97,32 @@ char const* UnitSystemImplementation::getPreferredUnitSymbol(ePhysicalDimension 
 
 void UnitSystemImplementation::registerListener(Listener* listener)
 {
-    std::lock_guard const lock(m_mutex);
-    if (std::find(m_listeners.begin(), m_listeners.end(), listener) == m_listeners.end()) {
-        m_listeners.push_back(listener);
+    std::unique_lock lock(m_mutex);
+    if (isRegistered(listener)) {
+        return;
+    }
+    m_listeners.push_back(listener);
+    // Where this is not the simulation thread, that one may tell of a change first: the last word has to be the present
+    // preference.
+    std::optional<eType> told;
+    while (told != m_toldPreference && isRegistered(listener)) {
+        told = m_toldPreference;
+        lock.unlock();
         try {
-            listener->onPreferredUnitSystemChanged(getPreferred());
+            listener->onPreferredUnitSystemChanged(*told);
         } catch (...) {
             // Whoever failed to register will not unregister.
-            std::erase(m_listeners, listener);
+            unregisterListener(listener);
             throw;
         }
+        lock.lock();
     }
+}
+
+/// The caller holds the mutex.
+bool UnitSystemImplementation::isRegistered(Listener const* listener) const
+{
+    return std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end();
 }
 
 void UnitSystemImplementation::unregisterListener(Listener* listener)
@@ -110,13 +134,31 @@ void UnitSystemImplementation::unregisterListener(Listener* listener)
 void UnitSystemImplementation::onActive()
 {
     m_requestUnderWay = false; // Nobody heard of a request made before.
-    m_changeListener = getApplicationContext().getEventManager()->registerListener(
-        changeEvent(), [this](EventData const& data) { _onPreferredChanged(data); });
+    m_eventListeners.unregister();
+    EventManager& events = *getApplicationContext().getEventManager();
+    m_eventListeners << events.registerListener(changeEvent(), this, &UnitSystemImplementation::_onPreferredChanged)
+                     << events.registerListener(QvApplication::kNewNetworkApplicationAddedEvent,
+                            EventManager::Callback([this](EventData const&) { tellNewcomer(); }))
+                     << events.registerListener(
+                            presentPreferenceEvent(), EventManager::Callback([this](EventData const& data) {
+                                if (m_isPreferenceOpen) {
+                                    _onPreferredChanged(data);
+                                }
+                            }));
 }
 
 void UnitSystemImplementation::onInactive()
 {
-    m_changeListener.unregister();
+    m_eventListeners.unregister();
+}
+
+void UnitSystemImplementation::tellNewcomer() const
+{
+    if (!m_isPreferenceOpen) {
+        EventData data;
+        data << static_cast<int>(getPreferred());
+        EventManagerImplementation::sendEventRemotely(presentPreferenceEvent(), data);
+    }
 }
 
 void UnitSystemImplementation::_onPreferredChanged(EventData const& data)
@@ -127,12 +169,15 @@ void UnitSystemImplementation::_onPreferredChanged(EventData const& data)
         return;
     }
     m_requestUnderWay = false;
+    m_isPreferenceOpen = false;
 
-    // The lock comes first: a listener that another thread registers meanwhile is told either value whole.
-    std::lock_guard const lock(m_mutex);
     Qv::AllSteps steps;
     steps.run([&] { m_preferred.setValue(static_cast<eType>(value)); });
-    Qv::forEachRemaining(m_listeners,
+    {
+        std::lock_guard const lock(m_mutex);
+        m_toldPreference = getPreferred();
+    }
+    Qv::forEachRemaining(m_listeners, m_mutex,
         [&](Listener* listener) { steps.run([&] { listener->onPreferredUnitSystemChanged(getPreferred()); }); });
     steps.finish();
 }

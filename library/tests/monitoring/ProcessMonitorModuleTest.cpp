@@ -195,6 +195,34 @@ TEST_F(ProcessMonitorTest, TheSimulatorIsReadyWhenEveryProcessKnowsAllOthers)
     EXPECT_EQ(announcements, 1);
 }
 
+TEST_F(ProcessMonitorTest, AProcessThatWasStartedAgainCountsAnew)
+{
+    monitor().setApplicationCount(3);
+    receive({"b", 2});
+    receive({"b again", 2}); // knows this process and itself: the first one is no more
+    EXPECT_FALSE(monitor().areAllApplicationsReady());
+    receive({"c", 3});
+    EXPECT_FALSE(monitor().areAllApplicationsReady());
+    receive({"b again", 3});
+    EXPECT_TRUE(monitor().areAllApplicationsReady());
+}
+
+/// A process alone is ready, until its host says that there are more.
+TEST_F(ProcessMonitorTest, ListenersAreToldOnceAndNotTooEarly)
+{
+    ReadyListener listener;
+    monitor().registerListener(&listener);
+    monitor().setApplicationCount(2);
+    runFor(0.5);
+    EXPECT_EQ(listener.calls, 0);
+    ReadyListener late;
+    listener.reaction = [&] { monitor().registerListener(&late); };
+    receive({"b", 2});
+    runFor(0.5);
+    EXPECT_EQ(listener.calls, 1);
+    EXPECT_EQ(late.calls, 1);
+}
+
 TEST_F(ProcessMonitorTest, AProcessIsAliveUntilItIsSilentForThreeSeconds)
 {
     monitor().setApplicationCount(2);
@@ -224,7 +252,7 @@ TEST_F(ProcessMonitorTest, AProcessThatWasNotExpectedIsAliveAllTheSame)
 {
     monitor().setApplicationCount(2);
     receive({"b", 1});
-    receive({"c", 1, "/data"}); // the error throws
+    receive({"c", 1, "/data"});
     EXPECT_FALSE(monitor().areAllApplicationsReady());
     EXPECT_THAT(m_list->hosts, ElementsAre("b", "c", "self"));
     EXPECT_EQ(monitor().getDataStoreNode(), "c:7");

@@ -1,6 +1,7 @@
 #include "monitoring/UnitSystemImplementation.h"
 
 #include "../application/TestApplication.h"
+#include "../events/InMemoryNetwork.h"
 #include "events/EventData.h"
 #include "events/EventManager.h"
 #include "events/EventManagerImplementation.h"
@@ -81,6 +82,39 @@ TEST_F(UnitSystemImplementationTest, CanGoBackToItsOwnLastRequest)
     request(UnitSystem::kUSCustomary);
     EXPECT_EQ(units().getPreferred(), UnitSystem::kUSCustomary);
     units().setPreferred(UnitSystem::kMetric);
+    application->update();
+    EXPECT_EQ(units().getPreferred(), UnitSystem::kMetric);
+}
+
+TEST_F(UnitSystemImplementationTest, TellsAProcessThatJoinsWhatIsInForce)
+{
+    InMemoryNetwork network;
+    EventId const inForce = EventManagerImplementation::createInternalEventId("UnitSystem: Unit System in force");
+    auto const answers = [&] {
+        EventManagerImplementation::sendEventLocally(QvApplication::kNewNetworkApplicationAddedEvent, EventData());
+        application->update();
+        std::vector<std::vector<std::uint8_t>> payloads;
+        for (auto const& batch : std::exchange(network.channel().batches, {})) {
+            for (QvSimEvent const& event : batch) {
+                if (event.ID() == inForce.getValue()) {
+                    payloads.push_back(event.constData());
+                }
+            }
+        }
+        return payloads;
+    };
+    using Payloads = std::vector<std::vector<std::uint8_t>>;
+    EXPECT_EQ(answers(), Payloads{}); // It has nothing to say yet.
+
+    // It is the one that has joined.
+    network.channel().incoming.emplace_back(inForce.getValue(), "elsewhere:1", std::vector<std::uint8_t>{1, 0, 0, 0});
+    application->update();
+    EXPECT_EQ(units().getPreferred(), UnitSystem::kUSCustomary);
+    EXPECT_EQ(answers(), (Payloads{{1, 0, 0, 0}}));
+
+    // The answer of another process may be older than what this one has heard since.
+    request(UnitSystem::kMetric);
+    network.channel().incoming.emplace_back(inForce.getValue(), "elsewhere:2", std::vector<std::uint8_t>{1, 0, 0, 0});
     application->update();
     EXPECT_EQ(units().getPreferred(), UnitSystem::kMetric);
 }
