@@ -15,12 +15,16 @@ namespace QvPersistence {
 JSONInArchiveInternalData::JSONInArchiveInternalData(std::istream& stream)
     : m_entered{{&m_document, {}}}
 {
-    if (std::string messages; !parse(stream, m_document, messages)) {
+    std::string messages;
+    auto const [isValid, length] = parse(stream, m_document, messages);
+    if (!isValid) {
         throw std::runtime_error("Invalid JSON file : " + messages);
     }
+    m_textLength = length;
 }
 
-bool JSONInArchiveInternalData::parse(std::istream& stream, Json::Value& document, std::string& messages)
+std::pair<bool, std::size_t> JSONInArchiveInternalData::parse(
+    std::istream& stream, Json::Value& document, std::string& messages)
 {
     std::ostringstream content;
     content << stream.rdbuf();
@@ -33,10 +37,10 @@ bool JSONInArchiveInternalData::parse(std::istream& stream, Json::Value& documen
     settings["stackLimit"] = JsonForm::kDeepestNesting + 1;
     std::unique_ptr<Json::CharReader> const reader(settings.newCharReader());
     try {
-        return reader->parse(text.data(), text.data() + text.size(), &document, &messages);
+        return {reader->parse(text.data(), text.data() + text.size(), &document, &messages), text.size()};
     } catch (Json::Exception const& error) {
         messages = error.what();
-        return false;
+        return {false, text.size()};
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include <iosfwd>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace QvPersistence {
@@ -16,8 +17,11 @@ public:
     /// Takes the whole stream. A text that is no JSON gives an exception with the reader's messages.
     explicit JSONInArchiveInternalData(std::istream& stream);
 
-    /// On failure the messages tell why.
-    static bool parse(std::istream& stream, Json::Value& document, std::string& messages);
+    /// On failure the messages tell why. Answers the length of the text, too.
+    static std::pair<bool, std::size_t> parse(std::istream& stream, Json::Value& document, std::string& messages);
+
+    /// No document holds more elements than characters.
+    std::size_t getTextLength() const { return m_textLength; }
 
     Json::Value const& current() const { return *m_entered.back().value; }
 
@@ -66,6 +70,7 @@ private:
     std::string getPath() const;
 
     Json::Value m_document;
+    std::size_t m_textLength = 0;
     bool m_isPartial = false;
     std::vector<Entered> m_entered;
     std::vector<Walk> m_walks;

@@ -100,7 +100,7 @@ bool json_iarchive::validateSyntax(std::istream& stream, std::string* errors)
 {
     Json::Value document;
     std::string messages;
-    bool const isValid = QvPersistence::JSONInArchiveInternalData::parse(stream, document, messages);
+    bool const isValid = QvPersistence::JSONInArchiveInternalData::parse(stream, document, messages).first;
     if (!isValid && errors) {
         *errors = messages;
     }
@@ -260,6 +260,9 @@ void json_iarchive::load(serialization::collection_size_type& count)
 {
     Json::Value const& value = m_document->current();
     count = value.isArray() ? value.size() : convert(value, &Json::Value::asUInt);
+    if (count > m_document->getTextLength()) {
+        QvPersistence::refuse(archive_exception::input_stream_error);
+    }
 }
 
 void json_iarchive::load_binary(void*, std::size_t) {}

@@ -96,6 +96,9 @@ TEST(json_iarchive, WalksArraysAndObjects)
     EXPECT_THAT(read(R"({"v": [4, 5]})", std::vector<int>{1, 2, 3}), ElementsAre(4, 5));
     EXPECT_THAT(read(R"({"v": {"b": 5, "a": 4}})", std::vector<int>()), ElementsAre(4, 5));
     EXPECT_THAT(read(R"({"v": 3})", std::vector<int>{1}), ElementsAre());
+    // A count without elements, which containers of the standard library would take memory for.
+    EXPECT_THROW(
+        read(R"({"v": 4000000000})", boost::serialization::collection_size_type()), boost::archive::archive_exception);
     fromJson("[1]", [](json_iarchive& archive) {
         EXPECT_EQ(archive.startArrayValue(), 1u);
         archive.startArrayValueItem();
