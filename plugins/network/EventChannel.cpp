@@ -1,0 +1,61 @@
+#include "EventChannel.h"
+
+#include "EventMessage.h"
+#include "events/QvSimEvent.h"
+
+#include <utility>
+
+namespace QvSim::Network {
+
+void EventChannel::open(Entity const& topic)
+{
+    m_inbox.emplace(topic, 0);
+    exchangeOutbox(std::make_unique<Outbox>(topic, 0));
+}
+
+void EventChannel::close()
+{
+    exchangeOutbox(nullptr);
+    m_inbox.reset();
+}
+
+void EventChannel::exchangeOutbox(std::unique_ptr<Outbox> outbox)
+{
+    // The former one takes its time to deliver the rest: senders don't wait for that.
+    std::lock_guard const lock(m_outboxMutex);
+    m_outbox.swap(outbox);
+}
+
+void EventChannel::post(Bytes message)
+{
+    std::lock_guard const lock(m_outboxMutex);
+    if (m_outbox) {
+        m_outbox->post(std::move(message));
+    }
+}
+
+void EventChannel::sendEventImplementation(QvSimEvent const& event)
+{
+    Bytes message;
+    append(message, event);
+    post(std::move(message));
+}
+
+void EventChannel::sendEventsImplementation(std::vector<QvSimEvent> const& events)
+{
+    Bytes message;
+    for (QvSimEvent const& event : events) {
+        append(message, event);
+    }
+    post(std::move(message));
+}
+
+void EventChannel::receiveEventsImplementation(std::vector<QvSimEvent>& events)
+{
+    std::span<std::uint8_t const> message;
+    while (m_inbox && m_inbox->take(message)) {
+        readEvents(message, events);
+    }
+}
+
+} // namespace QvSim::Network

@@ -1,0 +1,81 @@
+#include "FrameMessage.h"
+
+#include "distribution/SlaveData.h"
+
+#include <cstring>
+#include <istream>
+#include <ostream>
+#include <streambuf>
+
+namespace QvSim::Network {
+
+namespace {
+
+/// Adds what a stream writes to a message.
+class MessageWriter : public std::streambuf
+{
+public:
+    explicit MessageWriter(Bytes& message)
+        : m_message(message)
+    {
+    }
+
+protected:
+    std::streamsize xsputn(char const* bytes, std::streamsize count) override
+    {
+        m_message.insert(m_message.end(), bytes, bytes + count);
+        return count;
+    }
+
+    int_type overflow(int_type byte) override
+    {
+        m_message.push_back(static_cast<std::uint8_t>(byte));
+        return byte;
+    }
+
+private:
+    Bytes& m_message;
+};
+
+/// Lets a stream read bytes where they are.
+class MessageReader : public std::streambuf
+{
+public:
+    explicit MessageReader(std::span<std::uint8_t const> message)
+    {
+        auto* const bytes = reinterpret_cast<char*>(const_cast<std::uint8_t*>(message.data()));
+        setg(bytes, bytes, bytes + message.size());
+    }
+};
+
+} // namespace
+
+void append(Bytes& message, double clockReading, SlaveData const& frame)
+{
+    MessageWriter writer(message);
+    std::ostream stream(&writer);
+    stream.write(reinterpret_cast<char const*>(&clockReading), sizeof clockReading);
+    stream << frame;
+}
+
+std::optional<double> readClock(std::span<std::uint8_t const> message)
+{
+    double clockReading = 0;
+    std::uint32_t version = 0;
+    if (message.size() < sizeof clockReading + sizeof version) {
+        return {};
+    }
+    std::memcpy(&clockReading, message.data(), sizeof clockReading);
+    std::memcpy(&version, message.data() + sizeof clockReading, sizeof version);
+    return version == SlaveData::kCurrentVersion ? std::optional(clockReading) : std::nullopt;
+}
+
+bool readFrame(std::span<std::uint8_t const> message, SlaveData& frame)
+{
+    MessageReader reader(message.subspan(sizeof(double)));
+    std::istream stream(&reader);
+    stream >> frame;
+    return !stream.fail();
+}
+
+} // namespace QvSim::Network

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Dds.h"
+
+#include <optional>
+#include <span>
+
+namespace QvSim {
+
+class SlaveData;
+
+namespace Network {
+
+/// How a frame travels: behind what the shared clock showed the master for it, in seconds. The frame itself has too few
+/// digits for that.
+void append(Bytes& message, double clockReading, SlaveData const& frame);
+/// Nothing when the message holds no frame that this version of the system reads.
+std::optional<double> readClock(std::span<std::uint8_t const> message);
+/// False when the frame is damaged.
+bool readFrame(std::span<std::uint8_t const> message, SlaveData& frame);
+
+} // namespace Network
+} // namespace QvSim

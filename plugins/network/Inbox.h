@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Dds.h"
+
+#include <cstdint>
+#include <span>
+
+namespace QvSim::Network {
+
+/// Receives the messages of the other processes. One thread at a time.
+class Inbox
+{
+public:
+    /// Keeps the last `depth` messages until they are taken; 0 keeps all.
+    Inbox(Entity const& topic, std::uint32_t depth);
+    ~Inbox();
+    Inbox(Inbox const&) = delete;
+    Inbox& operator=(Inbox const&) = delete;
+
+    /// Takes the oldest message; its bytes are valid until the next call. False when there is none.
+    bool take(std::span<std::uint8_t const>& bytes);
+
+private:
+    Entity m_reader;
+    /// Its memory serves one message after the other.
+    Message m_message{};
+};
+
+} // namespace QvSim::Network

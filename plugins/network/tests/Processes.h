@@ -1,0 +1,84 @@
+#pragma once
+
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+#include <new>
+
+/// Runs a part of a test in a process of its own, from construction on. Its failures are those of the test.
+///
+/// The test itself must have no threads, so it leaves all that concerns the system to such processes.
+class Process
+{
+public:
+    explicit Process(std::function<void()> const& run)
+    {
+        std::fflush(nullptr);
+        m_id = fork();
+        if (m_id == 0) {
+            run();
+            std::exit(testing::Test::HasFailure() ? EXIT_FAILURE : EXIT_SUCCESS);
+        }
+    }
+
+    ~Process()
+    {
+        if (m_id > 0) {
+            int status = 0;
+            waitpid(m_id, &status, 0);
+            EXPECT_EQ(status, 0) << "in process " << m_id;
+        }
+    }
+
+    Process(Process const&) = delete;
+    Process& operator=(Process const&) = delete;
+
+    void kill()
+    {
+        ::kill(m_id, SIGKILL);
+        waitpid(m_id, nullptr, 0);
+        m_id = 0;
+    }
+
+private:
+    pid_t m_id;
+};
+
+/// Tells the processes that start after it something that one of them has reached.
+class Milestone
+{
+public:
+    Milestone()
+        : m_isReached(new (mmap(nullptr, sizeof(std::atomic<bool>), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS,
+              -1, 0)) std::atomic<bool>(false))
+    {
+    }
+
+    ~Milestone() { munmap(m_isReached, sizeof *m_isReached); }
+
+    Milestone(Milestone const&) = delete;
+    Milestone& operator=(Milestone const&) = delete;
+
+    void reach() { *m_isReached = true; }
+
+    bool isReached() const { return *m_isReached; }
+
+    /// For the test itself: the processes have frames to run.
+    void wait() const
+    {
+        for (int milliseconds = 0; !isReached(); milliseconds += 10) {
+            ASSERT_LT(milliseconds, 120'000);
+            usleep(10'000);
+        }
+    }
+
+private:
+    std::atomic<bool>* m_isReached;
+};
