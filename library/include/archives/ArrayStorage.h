@@ -2,11 +2,13 @@
 
 #include "Qv/QvArray.h"
 
+#include <boost/serialization/array_wrapper.hpp>
 #include <boost/serialization/collection_size_type.hpp>
 #include <boost/serialization/item_version_type.hpp>
 #include <boost/serialization/nvp.hpp>
 #include <boost/serialization/version.hpp>
 
+#include <algorithm>
 #include <cstddef>
 #include <string>
 #include <type_traits>
@@ -14,13 +16,13 @@
 
 namespace QvPersistence {
 
-/// The bytes that an element takes in a file at least. Objects made of numbers may be stored as the number of an equal
-/// one.
+/// The bytes that an element takes in a file at least. Some archives keep numbers in 4 bytes; objects made of numbers
+/// may be stored as the number of an equal one.
 template <class T>
 constexpr std::size_t leastStoredSize()
 {
     if constexpr (std::is_arithmetic_v<T>) {
-        return sizeof(T);
+        return std::min<std::size_t>(sizeof(T), 4);
     } else if constexpr (std::is_pointer_v<T>) {
         return 2;
     } else if constexpr (std::is_same_v<T, std::string>) {
@@ -30,6 +32,14 @@ constexpr std::size_t leastStoredSize()
     }
 }
 
+/// Numbers that binary archives keep as they lie in memory: whole arrays of them pass at once.
+template <class Archive, class T, class = void>
+constexpr bool isStoredAsBlock = false;
+template <class Archive, class T>
+constexpr bool isStoredAsBlock<Archive, T, std::void_t<typename Archive::use_array_optimization>> =
+    std::is_floating_point_v<T> || std::is_same_v<T, int> || std::is_same_v<T, short> ||
+    std::is_same_v<T, unsigned short>;
+
 /// Reads the elements that a file has announced.
 template <class Archive, class Array>
 void loadElements(Archive& archive, Array& array, std::size_t count)
@@ -37,6 +47,11 @@ void loadElements(Archive& archive, Array& array, std::size_t count)
     constexpr std::size_t leastSize = leastStoredSize<typename Array::value_type>();
     archive.checkCount(count, leastSize);
     array.resize(count);
+    if constexpr (isStoredAsBlock<Archive, typename Array::value_type>) {
+        auto elements = boost::serialization::make_array(array.data(), count);
+        archive.load_array(elements, 0);
+        return;
+    }
     // Every element needs its own bytes. Arrays inside one another that all announce the rest of the file would take
     // many times its size.
     unsigned long& announced = archive.getAnnouncedBytes();
@@ -60,6 +75,8 @@ void serialize(Archive& archive, Qv::QvArray<T>& array, unsigned int)
     archive& make_nvp("size", size);
     if constexpr (Archive::is_loading::value) {
         QvPersistence::loadElements(archive, array, size);
+    } else if constexpr (QvPersistence::isStoredAsBlock<Archive, T>) {
+        archive.save_array(make_array(array.begin(), array.size()), 0);
     } else {
         for (T& element : array) {
             archive& make_nvp("item", element);
@@ -71,6 +88,7 @@ void serialize(Archive& archive, Qv::QvArray<T>& array, unsigned int)
 template <class Archive, class T>
 void serialize(Archive& archive, std::vector<T>& vector, unsigned int)
 {
+    static_assert(!std::is_arithmetic_v<T>, "the library keeps vectors of numbers in another form");
     collection_size_type count(vector.size());
     item_version_type itemVersion(version<T>::value);
     archive& make_nvp("count", count);

@@ -21,12 +21,10 @@
 
 /// How a class is made storable:
 ///
-/// 1. Its header declares `template <class Archive> void serialize(Archive& archive, unsigned int version);` as a
-/// public
-///    member and includes nothing from here.
-/// 2. `<Class>Storage.cpp` includes this header, defines the member for writing and reading and ends with
-///    QV_INSTANTIATE_SERIALIZE(Class). It stands in the room of the class, or in the room archives when that comes
-///    later.
+/// 1. Its header declares the public member `template <class Archive> void serialize(Archive&, unsigned int version);`
+///    and includes nothing from here.
+/// 2. `<Class>Storage.cpp` includes this header, defines the member for writing and reading, and ends with
+///    QV_INSTANTIATE_SERIALIZE(Class). It stands in the room of the class, or in the room archives if that comes later.
 /// 3. A class whose objects are stored through pointers to a base has a name in files for good:
 ///    BOOST_CLASS_EXPORT_KEY2(Class, "name"), and below it BOOST_CLASS_EXPORT_IMPLEMENT(Class).
 /// 4. That name, QV_CLASS_VERSION and BOOST_CLASS_TRACKING must be seen by every source file that stores such objects,

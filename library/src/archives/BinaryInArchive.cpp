@@ -1,9 +1,12 @@
 #include "archives/BinaryInArchive.h"
 
+#include "CompactTransform.h"
 #include "LibraryHeader.h"
 #include "LoadObjects.h"
+#include "NumbersIn.h"
 #include "QvPlatform/Log.h"
 #include "archives/ArchiveSignatures.h"
+#include "archives/Storable.h"
 
 #include <boost/archive/impl/archive_serializer_map.ipp>
 #include <boost/archive/impl/basic_binary_iarchive.ipp>
@@ -297,9 +300,36 @@ void BinaryInArchive::load_object(void* object, LoadedObjects::Class const& seri
         m_loadedObjects.loadObject(*this, object, serializer);
         return;
     }
+    if (isTransform(serializer)) {
+        load(*static_cast<Qv::QvTransform*>(object));
+        return;
+    }
     std::uint32_t version;
     load_binary(&version, sizeof(version));
     serializer.load_object_data(*this, object, version);
+}
+
+void BinaryInArchive::load(Qv::QvTransform& transform)
+{
+    if (m_mode == eNormal) {
+        load_binary(&transform, sizeof(transform));
+        return;
+    }
+    std::uint32_t version;
+    load_binary(&version, sizeof(version));
+    bool isRigid;
+    load(isRigid);
+    if (!isRigid) {
+        for (double& number : numbersIn(transform)) {
+            load(number);
+        }
+        return;
+    }
+    QvMath::Vector3T<double> translation;
+    QvMath::QuaternionT<double> rotation;
+    *this >> translation >> rotation;
+    transform.setRotation(rotation);
+    std::ranges::copy(numbersIn(translation), numbersIn(transform).begin() + 12);
 }
 
 LoadedObjects::PointerClass const* BinaryInArchive::load_pointer(

@@ -1,7 +1,10 @@
 #include "archives/BinaryOutArchive.h"
 
+#include "CompactTransform.h"
 #include "LibraryHeader.h"
+#include "NumbersIn.h"
 #include "archives/ArchiveSignatures.h"
+#include "archives/Storable.h"
 
 #include <boost/archive/detail/basic_oserializer.hpp>
 #include <boost/archive/impl/archive_serializer_map.ipp>
@@ -102,7 +105,33 @@ void BinaryOutArchive::save_object(void const* object, boost::archive::detail::b
     }
     std::uint32_t const version = serializer.version();
     save_binary(&version, sizeof(version));
-    serializer.save_object_data(*this, object);
+    if (isTransform(serializer)) {
+        save(*static_cast<Qv::QvTransform const*>(object));
+    } else {
+        serializer.save_object_data(*this, object);
+    }
+}
+
+void BinaryOutArchive::save(Qv::QvTransform const& transform)
+{
+    if (m_mode == eNormal) {
+        save_binary(&transform, sizeof(transform));
+        return;
+    }
+    bool const isRigid = isFinite(transform) && transform.isValid();
+    save(isRigid);
+    if (!isRigid) {
+        for (double const number : numbersIn(transform)) {
+            save(number);
+        }
+        return;
+    }
+    Qv::QvTransform exact = transform;
+    exact.makeOrthonormal(0);
+    QvMath::QuaternionT<double> rotation;
+    exact.toQuaternion(rotation);
+    auto const translation = exact.getMatrix().column(3).xyz();
+    *this << translation << std::as_const(rotation);
 }
 
 void BinaryOutArchive::save_pointer(

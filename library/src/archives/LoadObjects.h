@@ -9,6 +9,7 @@
 #include <boost/archive/detail/basic_pointer_iserializer.hpp>
 #include <boost/serialization/extended_type_info.hpp>
 
+#include <stdexcept>
 #include <utility>
 
 /// How input archives read objects and pointers: the bodies of LoadedObjects, for the source files of the archives.
@@ -17,8 +18,9 @@
 /// a pointer names its class before that. Writers number classes and objects in the order in which they meet them.
 namespace QvPersistence {
 
-/// Deeper than any content, and not so deep that the stack ends before.
-constexpr int kDeepestNesting = 1000;
+/// A container in a container counts twice, with the list between them. Frames between processes carry 256 of them; the
+/// stack ends somewhere behind 1000.
+constexpr int kDeepestNesting = 600;
 
 [[noreturn]] inline void refuse(boost::archive::archive_exception::exception_code code)
 {
@@ -28,11 +30,12 @@ constexpr int kDeepestNesting = 1000;
 template <class Archive>
 void LoadedObjects::loadObject(Archive& archive, void* object, Class const& serializer)
 {
+    bool const isPending = startPending(object, serializer);
     if (m_depth == kDeepestNesting) {
-        refuse(boost::archive::archive_exception::input_stream_error);
+        throw std::runtime_error("objects are nested too deeply");
     }
     Qv::DepthGuard const deeper(m_depth);
-    if (startPending(object, serializer)) {
+    if (isPending) {
         serializer.load_object_data(archive, object, m_classes[m_pending.classID].version);
         return;
     }

@@ -3,6 +3,8 @@
 #include "Toys.h"
 
 #include <boost/archive/archive_exception.hpp>
+#include <cmath>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sstream>
 #include <string>
@@ -51,6 +53,23 @@ TEST(BinaryArchiveTest, PointersNameClassesOnceAndObjectsOnce)
                               number(0, 1) + number(0, 8) + text("red") + number(0, 8);
     std::string const again = number(0, 2) + number(0, 4);
     EXPECT_EQ(toHex(write(0, none, toy, toy)), toHex(Header().bytes() + null + first + again));
+}
+
+TEST(BinaryArchiveTest, ArraysAreTheirSizeAndTheirElements)
+{
+    std::string const noClassInfo = number(0, 1) + number(0, 8);
+    Qv::QvArray<float> const floats = {1, 2};
+    Qv::QvArray<std::string> const texts = {"a"};
+    std::string const bytes = write(0, floats, texts);
+    EXPECT_EQ(toHex(bytes), toHex(Header().bytes() + noClassInfo + number(2, 8) + number(0x3f800000, 4) +
+                                  number(0x40000000, 4) + noClassInfo + number(1, 8) + text("a")));
+    std::istringstream stream(bytes);
+    BinaryInArchive archive(stream, 0);
+    Qv::QvArray<float> readFloats = {7, 8, 9};
+    Qv::QvArray<std::string> readTexts;
+    archive >> readFloats >> readTexts;
+    EXPECT_THAT(readFloats, testing::ElementsAre(1, 2));
+    EXPECT_THAT(readTexts, testing::ElementsAre("a"));
 }
 
 TEST(BinaryArchiveTest, HeaderIsChecked)
@@ -162,6 +181,24 @@ TEST(BinaryArchiveTest, CompactFormKeepsFloatsAndNoPointers)
     EXPECT_EQ(copy.name, "red");
     EXPECT_EQ(pointer, nullptr);
     EXPECT_EQ(half, 0.5);
+}
+
+TEST(BinaryArchiveTest, CompactFormKeepsRigidTransformsAsRotationAndTranslation)
+{
+    // A quarter turn about z, then one that is no number in its place.
+    Qv::QvTransform const rigid(0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1, 0, 1, 2, 3, 1);
+    Qv::QvTransform const broken(0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1, 0, 1, 2, std::nan(""), 1);
+    for (auto const& [transform, size] : {std::pair(rigid, 41u), std::pair(broken, 69u)}) {
+        std::stringstream stream;
+        BinaryOutArchive(stream, 0, BinaryOutArchive::eCompact, boost::archive::no_header) << transform;
+        EXPECT_EQ(stream.str().size(), size);
+        Qv::QvTransform copy;
+        BinaryInArchive(stream, 0, BinaryInArchive::eCompact, boost::archive::no_header, 1) >> copy;
+        for (int index = 0; index < 14; ++index) {
+            EXPECT_NEAR(copy[index], transform[index], 1e-6);
+        }
+        EXPECT_EQ(std::isnan(copy[14]), std::isnan(transform[14]));
+    }
 }
 
 /// Each record would make the library itself write or read outside of its tables, or take all memory.

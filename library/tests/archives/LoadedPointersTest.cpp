@@ -1,9 +1,11 @@
 #include "archives/LoadedPointers.h"
 
+#include "Bytes.h"
 #include "Qv/QvSmartPtr.h"
 #include "Toys.h"
 #include "extensions/QvExtension.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sstream>
 #include <stdexcept>
@@ -65,6 +67,40 @@ TEST(LoadedPointersTest, ExceptionsLeaveNothingBehind)
             throw std::runtime_error("the owner does not want them");
         },
         std::runtime_error);
+    EXPECT_EQ(Toy::sAlive, 0);
+}
+
+TEST(LoadedPointersTest, NestingEndsBeforeTheStack)
+{
+    constexpr int kDepth = 256;
+    std::unique_ptr<Toy> toy = std::make_unique<Ball>();
+    for (int level = 0; level < kDepth; ++level) {
+        auto box = std::make_unique<Box>();
+        box->toys.push_back(std::move(toy));
+        toy = std::move(box);
+    }
+    std::ostringstream out;
+    Toy const* const outermost = toy.get();
+    BinaryOutArchive(out, 0) << outermost;
+    std::string bytes = out.str();
+    {
+        std::istringstream in(bytes);
+        BinaryInArchive archive(in, 0);
+        EXPECT_EQ(QvPersistence::loadOwned<Toy>(archive, "toy")->describe(), toy->describe());
+    }
+    // Each box begins as the second one does, with its class, its number, no name and one toy. The ball comes never.
+    std::string const second = number(0, 2) + number(1, 4) + text("") + number(1, 8);
+    std::size_t const position = bytes.find(second);
+    ASSERT_NE(position, std::string::npos);
+    bytes.resize(position);
+    for (std::size_t level = 1; level < 1000; ++level) {
+        bytes += number(0, 2) + number(level, 4) + text("") + number(1, 8);
+    }
+    std::istringstream in(bytes);
+    BinaryInArchive archive(in, 0);
+    EXPECT_THAT([&] { QvPersistence::loadOwned<Toy>(archive, "toy"); },
+        testing::ThrowsMessage<std::runtime_error>("objects are nested too deeply"));
+    toy = nullptr;
     EXPECT_EQ(Toy::sAlive, 0);
 }
 
