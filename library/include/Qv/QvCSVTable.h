@@ -78,6 +78,8 @@ private:
 
     void _ensureColumns(std::size_t columns);
     void _ensureRows(std::size_t rows);
+    /// A cell to write to, of a column and a row that exist.
+    T& _cell(std::size_t column, std::size_t row);
     void _write(std::ostream& stream) const;
     bool _read(std::istream& stream);
     bool _readComment(Fields const& fields);
@@ -86,6 +88,8 @@ private:
 
     std::string m_comment;
     Qv::QvArray<std::string> m_headers;
+    /// As long as their last cell needs: the cells behind it hold the default value. One long line of a file would make
+    /// every other row as long.
     Qv::QvArray<Row> m_rows;
     T m_default;
     int m_precision = 0;

@@ -217,7 +217,7 @@ void QvCSVTableT<T>::setColumnHeader(std::size_t column, std::string const& text
 template <class T>
 T QvCSVTableT<T>::getValue(std::size_t column, std::size_t row) const
 {
-    return column < getNumberColumns() && row < getNumberRows() ? m_rows[row][column] : m_default;
+    return row < getNumberRows() && column < m_rows[row].size() ? m_rows[row][column] : m_default;
 }
 
 template <class T>
@@ -226,7 +226,7 @@ void QvCSVTableT<T>::setValue(std::size_t column, std::size_t row, T value)
     bool const columnExists = column < getNumberColumns();
     bool const rowExists = row < getNumberRows();
     if (columnExists && rowExists) {
-        m_rows[row][column] = std::move(value);
+        _cell(column, row) = std::move(value);
     }
     if (!columnExists) {
         reportIndex("setValue", "column", column, getNumberColumns());
@@ -242,8 +242,8 @@ Qv::QvArray<T> QvCSVTableT<T>::getColumn(std::size_t column) const
     Qv::QvArray<T> cells;
     if (column < getNumberColumns()) {
         cells.reserve(getNumberRows());
-        for (Row const& row : m_rows) {
-            cells.push_back(row[column]);
+        for (std::size_t row = 0; row < getNumberRows(); ++row) {
+            cells.push_back(getValue(column, row));
         }
     }
     return cells;
@@ -252,7 +252,13 @@ Qv::QvArray<T> QvCSVTableT<T>::getColumn(std::size_t column) const
 template <class T>
 Qv::QvArray<T> QvCSVTableT<T>::getRow(std::size_t row) const
 {
-    return row < getNumberRows() ? m_rows[row] : Row();
+    Row cells;
+    if (row < getNumberRows()) {
+        cells.reserve(getNumberColumns());
+        cells = m_rows[row];
+        cells.resize(getNumberColumns(), m_default);
+    }
+    return cells;
 }
 
 template <class T>
@@ -264,7 +270,7 @@ void QvCSVTableT<T>::setColumn(std::size_t column, Qv::QvArray<T> const& values)
     }
     _ensureRows(values.size());
     for (std::size_t row = 0; row < values.size(); ++row) {
-        m_rows[row][column] = values[row];
+        _cell(column, row) = values[row];
     }
 }
 
@@ -276,7 +282,12 @@ void QvCSVTableT<T>::setRow(std::size_t row, Qv::QvArray<T> const& values)
         return;
     }
     _ensureColumns(values.size());
-    std::copy(values.begin(), values.end(), m_rows[row].begin());
+    Row& cells = m_rows[row];
+    if (cells.size() < values.size()) {
+        cells = values;
+    } else {
+        std::copy(values.begin(), values.end(), cells.begin());
+    }
 }
 
 template <class T>
@@ -298,15 +309,18 @@ void QvCSVTableT<T>::addRow(Qv::QvArray<T> const& values)
 template <class T>
 void QvCSVTableT<T>::resize(std::size_t columns, std::size_t rows, T defaultValue)
 {
-    m_default = std::move(defaultValue);
-    m_headers.resize(columns);
+    bool const hasNewDefault = !(defaultValue == m_default);
     for (Row& row : m_rows) {
-        row.resize(columns, m_default);
+        if (columns < row.size()) {
+            row.resize(columns);
+        } else if (hasNewDefault) {
+            // The cells that it has so far keep the former one.
+            row.resize(std::min(columns, getNumberColumns()), m_default);
+        }
     }
-
-    Row emptyRow;
-    emptyRow.resize(columns, m_default);
-    m_rows.resize(rows, emptyRow);
+    m_rows.resize(rows);
+    m_headers.resize(columns);
+    m_default = std::move(defaultValue);
 }
 
 template <class T>
@@ -409,7 +423,7 @@ template <class T>
 void QvCSVTableT<T>::_ensureColumns(std::size_t columns)
 {
     if (columns > getNumberColumns()) {
-        resize(columns, getNumberRows(), m_default);
+        m_headers.resize(columns);
     }
 }
 
@@ -417,10 +431,18 @@ template <class T>
 void QvCSVTableT<T>::_ensureRows(std::size_t rows)
 {
     if (rows > getNumberRows()) {
-        Row emptyRow;
-        emptyRow.resize(getNumberColumns(), m_default);
-        m_rows.resize(rows, emptyRow);
+        m_rows.resize(rows);
     }
+}
+
+template <class T>
+T& QvCSVTableT<T>::_cell(std::size_t column, std::size_t row)
+{
+    Row& cells = m_rows[row];
+    if (column >= cells.size()) {
+        cells.resize(column + 1, m_default);
+    }
+    return cells[column];
 }
 
 template <class T>
@@ -437,9 +459,9 @@ void QvCSVTableT<T>::_write(std::ostream& stream) const
 
     for (Row const& row : m_rows) {
         separator = "";
-        for (T const& cell : row) {
+        for (std::size_t column = 0; column < getNumberColumns(); ++column) {
             stream << separator;
-            writeCell(stream, cell, m_precision, m_tolerance);
+            writeCell(stream, column < row.size() ? row[column] : m_default, m_precision, m_tolerance);
             separator = ",";
         }
         stream << std::endl;

@@ -10,6 +10,7 @@
 #include <iterator>
 #include <limits>
 #include <locale>
+#include <malloc.h>
 #include <sstream>
 #include <vector>
 
@@ -23,6 +24,13 @@ template <class T>
 std::vector<T> cellsOf(Qv::QvArray<T> const& array)
 {
     return {array.begin(), array.end()};
+}
+
+/// What the process has allocated; 0 under the address sanitizer.
+std::size_t bytesInUse()
+{
+    auto const memory = mallinfo2();
+    return memory.uordblks + memory.hblkhd;
 }
 
 /// Records the messages and gives each test a folder of its own.
@@ -269,6 +277,9 @@ TEST_F(QvCSVTable, GrowsWithTheValuesGiven)
     table.addRow({8});
     EXPECT_EQ(cellsOf(table.getRow(3)), (std::vector<double>{8, 9, 9}));
 
+    table.resize(3, 5, 0.0);
+    EXPECT_EQ(cellsOf(table.getRow(3)), (std::vector<double>{8, 9, 9}));
+    EXPECT_EQ(cellsOf(table.getRow(4)), (std::vector<double>{0, 0, 0}));
     table.resize(2, 5, 0.0);
     EXPECT_EQ(table.getNumberColumns(), 2u);
     EXPECT_EQ(cellsOf(table.getColumn(0)), (std::vector<double>{6, 7, 5, 8, 0}));
@@ -277,6 +288,28 @@ TEST_F(QvCSVTable, GrowsWithTheValuesGiven)
     table.clearRows();
     EXPECT_EQ(table.getNumberColumns(), 2u);
     EXPECT_EQ(table.getComment(), "kept");
+}
+
+TEST_F(QvCSVTable, OneLongRowMakesNoOtherRowLong)
+{
+    constexpr std::size_t kCells = 10000;
+    std::string text = "c\na\n";
+    for (std::size_t row = 0; row < kCells; ++row) {
+        text += "1\n";
+    }
+    text += std::string(kCells, ',') + "\n";
+
+    NumberTable table(7.0);
+    std::size_t const before = bytesInUse();
+    ASSERT_TRUE(load(table, text));
+    EXPECT_LT(bytesInUse(), before + 10'000'000);
+    EXPECT_EQ(table.getNumberColumns(), kCells + 1);
+    EXPECT_EQ(table.getRow(0).size(), kCells + 1);
+    EXPECT_EQ(table.getValue(kCells, 0), 7.0);
+
+    table.setValue(2, 0, 5.0);
+    EXPECT_EQ(cellsOf(table.getRow(0))[1], 7.0);
+    EXPECT_EQ(table.getValue(2, 0), 5.0);
 }
 
 TEST_F(QvCSVTable, ReportsIndexesOutsideTheTable)
