@@ -10,6 +10,8 @@ namespace QvData {
 
 /// A typed view of a Field<Qv::QvEnum> that holds a value of the enumeration E. A view that made its field deletes it;
 /// any other view must not outlive the field.
+///
+/// A Qv::QvEnum::Register has to describe E: without it the value has no text, and no other type converts to it.
 template <class E>
 requires std::is_enum_v<E>
 class Field<E>

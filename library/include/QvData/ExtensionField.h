@@ -41,7 +41,7 @@ public:
 
     /// Takes the other's interface and strong or weak mode.
     void _clone(_IField const& other);
-    /// Takes the other's content id and mode, also when the extension is missing at the moment. Tells nobody.
+    /// Points at what the other points at, also when that is missing at the moment; the mode stays. Tells nobody.
     void _takeReferenceOf(_IField const& other);
 
     QvSim::QvContentID const& getContentId() const;
@@ -62,6 +62,8 @@ private:
     Qv::QvID m_interfaceId = Qv::QvID::INVALID;
 };
 
+template <>
+void Field<QvSim::QvExtension*>::takeValueOf(Field const& other);
 template <>
 bool Field<QvSim::QvExtension*>::hasValueOf(Field const& other) const;
 

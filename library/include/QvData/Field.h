@@ -26,6 +26,8 @@ class Field : public FieldBase, public _IField<T>
     using Traits = ValueTraits<T>;
     using Range = typename Traits::Range;
 
+    static_assert(Traits::kDataType < Types::kFloatType, "Only value vectors hold this type, fields hold it in double");
+
     static constexpr bool kHasRange = !std::is_same_v<Range, NoRange>;
     static constexpr bool kHasScalarRange = std::is_same_v<Range, ValidRange<T>>;
 
@@ -112,7 +114,6 @@ public:
 
     void accept(FieldVisitor& visitor) override;
     bool copyValue(FieldBase const& source) override;
-    bool initializeFrom(FieldBase const& source) override;
     FieldBase* clone(Container* parent) const override;
     FieldBase* clone(Qv::QvID const& id, Container* parent) const override;
     bool isEqual(FieldBase const& other) const override;

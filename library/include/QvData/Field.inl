@@ -56,6 +56,11 @@ Field<T>::Field(Field const& other)
     , m_value(Traits::make(*this, other.currentValue()))
     , m_range(other.m_range)
 {
+    if constexpr (std::same_as<T, QvSim::QvExtension*>) {
+        if (!other.m_valueFunction) {
+            this->_takeReferenceOf(other);
+        }
+    }
 }
 
 template <class T>
@@ -200,22 +205,6 @@ bool Field<T>::copyValue(FieldBase const& source)
             "Field::copyValue: unable to copy value from %s to %s.\n", source.getPath().c_str(), getPath().c_str());
     }
     return false;
-}
-
-template <class T>
-bool Field<T>::initializeFrom(FieldBase const& source)
-{
-    if constexpr (std::same_as<T, QvSim::QvExtension*>) {
-        NotificationScope const scope(this);
-        bool const isStrong = this->isStrongReference();
-        bool const copied = FieldBase::initializeFrom(source);
-        if (scope.goesOn()) {
-            this->enableStrongReference(isStrong);
-        }
-        return copied;
-    } else {
-        return FieldBase::initializeFrom(source);
-    }
 }
 
 template <class T>

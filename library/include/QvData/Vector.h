@@ -14,6 +14,8 @@ namespace QvData {
 template <class T>
 class Vector : public VectorBase
 {
+    static_assert(ValueTraits<T>::kVectorName != nullptr, "There are no value vectors of this type");
+
 public:
     class VectorItem final : public VectorItemBase
     {

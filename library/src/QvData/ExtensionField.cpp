@@ -27,7 +27,8 @@ QvSim::QvExtension* ExtensionTraits::read(Stored const& stored)
 
 bool ExtensionTraits::holds(Stored const& stored, QvSim::QvExtension* value)
 {
-    return stored.getTarget() == value || (value && value->getContentID() == stored.getContentID());
+    // A pointer at missing content is not null.
+    return value ? stored.getTarget() == value || value->getContentID() == stored.getContentID() : !stored.isSet();
 }
 
 void _IField<QvSim::QvExtension*>::_clone(_IField const& other)
@@ -39,7 +40,11 @@ void _IField<QvSim::QvExtension*>::_clone(_IField const& other)
 void _IField<QvSim::QvExtension*>::_takeReferenceOf(_IField const& other)
 {
     QvSim::QvContentReference const& source = other.reference();
+    bool const isStrong = isStrongReference();
     reference() = source;
+    if (isStrongReference() != isStrong) {
+        enableStrongReference(isStrong);
+    }
 }
 
 ExtensionTraits::Stored& _IField<QvSim::QvExtension*>::reference()
@@ -71,6 +76,18 @@ bool _IField<QvSim::QvExtension*>::isInterfaceType() const
 {
     QvSim::QvExtension* const extension = reference().getTarget();
     return extension && Types::extensionIsInterfaceFieldType(extension, m_interfaceId);
+}
+
+/// By content id: the extension may be missing at the moment.
+template <>
+void Field<QvSim::QvExtension*>::takeValueOf(Field const& other)
+{
+    if (other.m_valueFunction) {
+        setValue(other.m_valueFunction->function());
+    } else if (!(getContentId() == other.getContentId())) {
+        _takeReferenceOf(other);
+        _notifyChanged(*this);
+    }
 }
 
 /// By content id, so that pointers at the same missing extension are equal.

@@ -499,7 +499,11 @@ private:
                 extension = *candidates.begin();
             }
         }
-        typed<QvExtension*>(field).setValue(extension);
+        // The record of a pointer at missing content, for a field that points at the same: it goes on waiting for it.
+        auto& pointer = typed<QvExtension*>(field);
+        if (extension || pointer.getContentId().getRawIDAsWords() != std::pair(first, second)) {
+            pointer.setValue(extension);
+        }
     }
 
     bool readContainer(FieldBase& field, bool makeMissing)

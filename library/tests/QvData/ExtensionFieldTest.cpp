@@ -8,7 +8,9 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <memory>
+#include <vector>
 
 using namespace QvData;
 using Extension = Qv::QvSmartPtr<QvSim::QvExtension>;
@@ -79,6 +81,45 @@ TEST(ExtensionFieldTest, ClonesKeepInterfaceAndModeAndInitialisingKeepsTheMode)
     EXPECT_TRUE(weak.initializeFrom(field));
     EXPECT_FALSE(weak.isStrongReference());
     EXPECT_EQ(weak.getValue(), extension.get());
+}
+
+TEST(ExtensionFieldTest, CopiesWaitForMissingContentUntilTheyAreSetToNull)
+{
+    QvSim::QvContentID const id = QvSim::QvContentID::createUnique();
+    Container source("source", nullptr);
+    ExtensionField stored("target", &source);
+    {
+        Extension const extension(new QvSim::QvExtension);
+        extension->_setContentID(id);
+        stored = extension.get();
+    }
+    stored.enableStrongReference(true);
+
+    Container target("target", nullptr);
+    ExtensionField field("target", &target);
+    int heard = 0;
+    field.addObserver([&](FieldBase const&) { ++heard; });
+    for (auto const& copy : std::vector<std::function<void()>>{[&] { field.copyValue(stored); },
+             [&] { field.initializeFrom(stored); }, [&] { field = stored; }, [&] { target.initializeFrom(source); }}) {
+        heard = 0;
+        copy();
+        copy();
+        EXPECT_EQ(field.getContentId(), id);
+        EXPECT_FALSE(field.isStrongReference());
+        EXPECT_EQ(heard, 1);
+        field = nullptr;
+        field.reset();
+        EXPECT_TRUE(field.getContentId().isNull());
+        EXPECT_EQ(heard, 2);
+    }
+
+    ExtensionField const made(stored);
+    Extension const extension(new QvSim::QvExtension);
+    extension->_setContentID(id);
+    EXPECT_EQ(made.getValue(), extension.get());
+    EXPECT_EQ(field.getValue(), nullptr);
+    EXPECT_TRUE(stored.copyValue(field));
+    EXPECT_EQ(stored.getValue(), nullptr);
 }
 
 TEST(ExtensionFieldTest, ArraysPassTheirInterfaceOn)

@@ -47,6 +47,22 @@ TEST(QvExtensionState, OfAnExtensionThatIsGoneRestoresNothing)
     EXPECT_EQ(log.messages()[1].text, "QvInputOutputInterfaceState: cannot find object '' to restore state to.\n");
 }
 
+TEST(QvExtensionState, PointersAtMissingContentGoOnWaitingForIt)
+{
+    auto const pump = makePump("pump");
+    auto missing = makePump("missing");
+    auto& target = pumpOf(pump.get()).target;
+    QvExtensionState const withoutTarget(pump.get());
+    QvContentID const id = missing->getContentID();
+    target = missing.get();
+    missing = nullptr;
+    QvExtensionState const state(pump.get());
+    state.restore();
+    EXPECT_EQ(target.getContentId(), id);
+    withoutTarget.restore();
+    EXPECT_TRUE(target.getContentId().isNull());
+}
+
 TEST(QvExtensionState, RestoresAnExtensionThatLeavesTheContentMeanwhile)
 {
     auto const box = makeBox("box");
