@@ -2,11 +2,14 @@
 
 #include "QvData/FieldBase.h"
 
+#include <memory>
 #include <string>
 #include <typeinfo>
 #include <vector>
 
 namespace QvData {
+
+class ChildIndex;
 
 /// A field that holds an ordered list of named fields; the inner node of every field tree.
 ///
@@ -100,6 +103,17 @@ public:
     void serialize(Archive& archive, unsigned int version);
 
 protected:
+    /// Ends the connections of a deletable field and takes it out of the children. Answers false when it has left
+    /// already: whoever hears of the end of its connections may remove it, too.
+    bool detach(FieldBase* field, std::size_t index);
+
+    /// For arrays, whose elements are found by their names without an index.
+    void nameChildrenByPosition() { setFlag(kNamesArePositions, true); }
+
+    /// Merges containers; another field takes the value.
+    static void mergeField(FieldBase const& from, FieldBase& to);
+
+    /// Only arrays change it themselves: a container with many children keeps an index of them.
     std::vector<FieldBase*> m_children;
 
 private:
@@ -110,9 +124,19 @@ private:
     /// For a field under destruction: what an observer throws ends here.
     void removeDyingField(FieldBase* field) noexcept;
     void adopt(FieldBase* field, iterator position);
-    bool detach(FieldBase* field, std::size_t index);
     void countOutputs(FieldBase const& field, int change) const;
+    FieldBase* findChild(Qv::QvID const& id) const;
+    const_iterator searchField(Qv::QvID const& id) const;
+    void indexNewChild(FieldBase& child);
+    /// Takes it off the list and nothing more.
+    void dropChild(iterator position);
+    void dropChild(FieldBase* child);
+    void onChildRenamed(FieldBase& child, Qv::QvID const& formerName);
+    /// The child gets the identifier unless another one has it.
+    void changeInternalIdentifier(FieldBase& child, std::uint32_t identifier);
 
+    /// Of containers with many children; null for others and for arrays.
+    std::unique_ptr<ChildIndex> m_index;
     Types::FieldTypeEnum m_fieldType = Types::kUndefined;
     std::uint32_t m_nextInternalIdentifier = 1;
 };

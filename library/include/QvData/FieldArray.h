@@ -20,6 +20,9 @@ protected:
 
 /// A variable number of fields of one class, addressed by index. T is a Field<X> or a class derived from Container.
 ///
+/// Its children are the count and then the elements: a loop over the array itself starts with the field "size", one
+/// over items() meets the elements only.
+///
 /// The array owns its elements: it makes them, deletes those that it removes and keeps them from being renamed or moved
 /// by others; take() and give() hand elements out and in. Positions point into items().
 ///
@@ -74,6 +77,12 @@ public:
     T** insert(T** position);
 
     // An index of any integer type, so that a literal 0 is no null position.
+    template <std::integral Index>
+    bool erase(Index index)
+    {
+        return remove(static_cast<std::size_t>(index));
+    }
+
     template <std::integral Index>
     T* insert(Index index)
     {

@@ -246,7 +246,7 @@ T** FieldArray<T>::insert(T** position)
 template <class T>
 T** FieldArray<T>::give(T* element, T** position)
 {
-    if (!element || position < m_items.begin() || position > m_items.end() || !admitsChange(1)) {
+    if (!element || isElement(*element) || position < m_items.begin() || position > m_items.end() || !admitsChange(1)) {
         return m_items.end();
     }
     auto const index = static_cast<std::size_t>(position - m_items.begin());
@@ -262,7 +262,7 @@ template <class T>
 bool FieldArray<T>::give(FieldBase* element, std::size_t index)
 {
     T* const typed = dynamic_cast<T*>(element);
-    return typed && index <= m_items.size() && admitsChange(1) && takeOver(*typed, index);
+    return typed && !isElement(*typed) && index <= m_items.size() && admitsChange(1) && takeOver(*typed, index);
 }
 
 template <class T>
@@ -407,13 +407,19 @@ T* FieldArray<T>::take(std::size_t index)
     if (index >= m_items.size() || !admitsChange(-1)) {
         return nullptr;
     }
-    // An empty place is removed without deleting anything. The element stays a child until all is told, behind the
-    // others: who hears of it may change the array.
-    std::unique_ptr<T> element(std::exchange(m_items[index], nullptr));
-    moveChild(index + 1, m_children.size() - 1);
-    removeElement(index);
-    element->_setDeletable(true);
-    element->setParent(nullptr);
+    T* const taken = m_items[index];
+    if (!releaseElement(*taken, index)) {
+        return nullptr;
+    }
+    // Who heard of the end of its connections may have changed the array.
+    T** const position = std::find(m_items.begin(), m_items.end(), taken);
+    index = static_cast<std::size_t>(position - m_items.begin());
+    m_items.erase(position);
+    std::unique_ptr<T> element(taken);
+    if (settleFrom(index)) {
+        tellItemObservers(kItemRemoved, nullptr, index);
+    }
+    element->_notifyPathChanged();
     return element.release();
 }
 
@@ -436,9 +442,9 @@ bool FieldArray<T>::moveElement(std::size_t from, std::size_t to)
     T** const last = m_items.begin() + std::max(from, to) + 1;
     std::rotate(first, from < to ? first + 1 : last - 1, last);
 
-    // The others come first, in the order in which they make room.
+    // The others come first, in the order in which they make room. Connected arrays follow when they hear of the count.
     if (renumber(from, to)) {
-        notifyArrayChanged(*this);
+        updateCount();
     }
     if (scope.goesOn()) {
         tellItemObservers(kItemMoved, element, from);

@@ -58,7 +58,8 @@ public:
     virtual FieldBase* insert(std::size_t index) = 0;
     /// Hands the element over to the caller.
     virtual FieldBase* take(std::size_t index) = 0;
-    /// Takes over the caller's element; a refused one stays with the caller, untouched.
+    /// Takes over the caller's element; a refused one stays with the caller, untouched. An element of an array belongs
+    /// to that array until it is taken out.
     virtual bool give(FieldBase* element, std::size_t index) = 0;
     virtual bool move(std::size_t from, std::size_t to) = 0;
     /// A copy whose elements are plain containers where these are of a class derived from one.
@@ -73,6 +74,8 @@ public:
     /// The observer hears of every element that comes, goes or moves, whatever the state of the owner.
     DelegateConnection addItemObserver(std::function<void(ItemEvent)> observer);
 
+    /// Takes as many elements as the source has, and merges those that are containers.
+    void _mergeElements(Container const& source);
     /// Copies the array's own metadata and, when recursive, that of the elements that both have.
     void _copyFieldInternalsTo(FieldArrayBase& target, bool recursive) const;
 
@@ -93,9 +96,14 @@ protected:
 
     /// The decimal text of an index.
     static Qv::QvID indexId(std::size_t index);
-    /// Only the array names and moves its elements: they are deletable during these two operations.
-    static void nameByIndex(FieldBase& element, std::size_t index);
+    /// Some array owns the field.
+    static bool isElement(FieldBase const& field);
+    // Only the array names and moves its elements: they are deletable during these operations.
+    void nameByIndex(FieldBase& element, std::size_t index);
     bool adoptElement(FieldBase& element);
+    /// Hands a child over to the caller before anybody hears of it, but for those who hear of the end of its
+    /// connections. False when one of them took it away or destroyed the array.
+    bool releaseElement(FieldBase& element, std::size_t index);
     /// Moves an element among the children as it was moved among the elements.
     void moveChild(std::size_t from, std::size_t to);
     /// Takes the values of a container that has a "size" child and children named by index.
@@ -110,6 +118,8 @@ protected:
     FieldBase* m_removing = nullptr;
 
 private:
+    /// Calls the function with each element of the source and the one that takes it.
+    void takeElements(Container const& source, void (*take)(FieldBase const& from, FieldBase& to));
     bool takeComponents(FieldBase const& source);
 };
 

@@ -9,6 +9,7 @@
 #include "QvData/RefCheck.h"
 #include "QvData/ValueTypes.h"
 
+#include <concepts>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -33,6 +34,18 @@ class Proxy;
 template <class Arg>
 class Delegate;
 
+template <class T, class... Types>
+concept OneOf = (std::same_as<T, Types> || ...);
+
+/// The types as which every field hands out its value.
+template <class T>
+concept ReadableValue = OneOf<T, int, unsigned int, bool, double, std::string, Qv::QvString<512>>;
+
+/// The types that every field can be set from.
+template <class T>
+concept WritableValue = OneOf<T, bool, int, short, unsigned int, unsigned short, double, std::string, Qv::QvTransform,
+    QvMath::Vector2T<double>, QvMath::Vector3T<double>, QvMath::Vector4T<double>>;
+
 /// The node of every field tree: a named slot with a data type, at most one parent container and everything that reacts
 /// to its changes.
 ///
@@ -52,6 +65,8 @@ public:
     FieldBase(FieldBase const& other);
     FieldBase& operator=(FieldBase const&) = delete;
     virtual ~FieldBase();
+
+    // What each kind of field does its own way. Plug-ins rely on the order.
 
     virtual void accept(FieldVisitor& visitor) = 0;
     /// Takes the other field's value, converted when needed; false when there is no conversion.
@@ -86,13 +101,11 @@ public:
     virtual void _cloneFrom(FieldBase const& other);
     virtual void _clearObservers();
 
+    // FieldBase.cpp: name and place
+
     Qv::QvID const& getID() const { return m_id; }
 
     Types::DataTypeEnum getType() const { return m_dataType; }
-
-    std::string const& getDescription() const { return *m_description; }
-
-    Qv::QvPhysicalDimension::ePhysicalDimension getPhysicalDimension() const { return m_physicalDimension; }
 
     Container* getParent() { return m_parent; }
 
@@ -109,32 +122,82 @@ public:
 
     /// False for a field that is not deletable, as with setParent().
     bool setID(Qv::QvID const& id);
-    /// Also false when the parent is the field itself or lies below it.
+    /// Ends the field's connections when it has a parent that it leaves. Also false when the new parent is the field
+    /// itself or lies below it.
     bool setParent(Container* parent);
+
+    std::string const& getDescription() const { return *m_description; }
+
+    Qv::QvPhysicalDimension::ePhysicalDimension getPhysicalDimension() const { return m_physicalDimension; }
+
     void setPhysicalDimension(Qv::QvPhysicalDimension::ePhysicalDimension dimension);
-    void setPhysicalDimensionHint(Qv::QvPhysicalDimension::eDimensionHint hint);
-    Qv::QvPhysicalDimension::eDimensionHint getPhysicalDimensionHint() const;
+
+    void _setDeletable(bool deletable) { setFlag(kDeletable, deletable); }
+
+    bool _isSelfOrBelow(FieldBase const& field) const;
+
+    unsigned int _getInternalIdentifier() const { return m_internalIdentifier; }
+
+    /// The token whose death tells of this field's; see Reference.
+    RefCheck* _getRefCheck() const { return m_refCheck.get(); }
+
+    // FieldBase.cpp: observers
+
+    /// The observer is called with the field that changed, this one or a descendant.
+    DelegateConnection addObserver(std::function<void(FieldBase const&)> observer) const;
+    /// Called when the name, parent, description, dimension or metadata changes, here or below.
+    DelegateConnection addPropertyObserver(std::function<void(FieldBase const&)> observer) const;
+    /// A change would reach somebody: lets a caller skip the work of building one.
+    bool hasWatchers() const;
+
+    void _notifyPropertyChangedToChildren(FieldBase const& source) const;
+    /// Tells the property observers here, above and below of a new name or place.
+    void _notifyPathChanged() const;
+
+    // FieldBase.cpp: connections, and those who listen to their coming and going
+
+    void registerListener(FieldListener* listener);
+    void unregisterListener(FieldListener* listener);
+
+    void _addConnection(Qv::QvConnectionBase* connection);
+    void _removeConnection(Qv::QvConnectionBase* connection);
+
+    std::vector<Qv::QvConnectionBase*> const& _getIncomingConnections() const { return m_incomingConnections; }
+
+    /// Holds null for a connection that ended while the field is telling its connections of a change.
+    std::vector<Qv::QvConnectionBase*> const& _getOutgoingConnections() const { return m_outgoingConnections; }
+
+    bool _hasOutgoingConnections() const;
+
+    // FieldBase.cpp: state inherited from the containers
+
+    void _setOwnerIsActive(bool active);
+    void _setApplicationModeIsEditing(bool editing);
+    void _setParentHasObservers(bool observed);
+    void _setParentHasConnections(bool connected);
+    void _setExtensionIsAccumulatingNotifications(bool accumulating);
+
+    bool _isExtensionAccumulatingNotifications() const { return hasAny(kExtensionIsAccumulating); }
+
+    // FieldInternal.cpp: metadata, and the field that stands for none
 
     bool getMetadataAsBool(eMetadata bits) const;
     void setMetadata(eMetadata bits, bool on);
     /// Outputs, fields fed by a connection, fields marked so and everything below such fields.
     bool isReadOnlyHint() const;
+    void setPhysicalDimensionHint(Qv::QvPhysicalDimension::eDimensionHint hint);
+    Qv::QvPhysicalDimension::eDimensionHint getPhysicalDimensionHint() const;
     /// The holder of the metadata, made on the first call; never null.
     FieldInternal* getInternal();
     FieldInternal* getInternal() const;
 
     bool hasInternal() const { return m_internal != nullptr; }
 
-    /// The observer is called with the field that changed, this one or a descendant.
-    DelegateConnection addObserver(std::function<void(FieldBase const&)> observer) const;
-    /// Called when the name, parent, description, dimension or metadata changes, here or below.
-    DelegateConnection addPropertyObserver(std::function<void(FieldBase const&)> observer) const;
-    void registerListener(FieldListener* listener);
-    void unregisterListener(FieldListener* listener);
-    /// A change would reach somebody: lets a caller skip the work of building one.
-    bool hasWatchers() const;
+    static FieldBase& getInvalidField();
 
-    // The value converted to a common type; the type's default when the field holds nothing that converts.
+    // FieldConversions.cpp: the value as a common type, or the type's default when the field holds nothing that
+    // converts
+
     std::string toString() const;
     double toReal() const;
     int toInteger() const;
@@ -149,43 +212,14 @@ public:
     Qv::QvEnum toEnum() const;
     QvSim::QvExtension* toExtension() const;
 
-    /// For int, unsigned int, bool, double, std::string and Qv::QvString<512>.
-    template <class T>
+    template <ReadableValue T>
     T getValue() const;
-    /// For bool, int, short, unsigned int, unsigned short, double, std::string, Qv::QvTransform and double vectors.
-    template <class T>
+    /// False when the value does not convert to the type of the field.
+    template <WritableValue T>
     bool setValue(T const& value);
+    bool setValue(char const* text);
 
-    static FieldBase& getInvalidField();
-
-    void _addConnection(Qv::QvConnectionBase* connection);
-    void _removeConnection(Qv::QvConnectionBase* connection);
-
-    void _setOwnerIsActive(bool active);
-    void _setApplicationModeIsEditing(bool editing);
-    void _setParentHasObservers(bool observed);
-    void _setParentHasConnections(bool connected);
-    void _setExtensionIsAccumulatingNotifications(bool accumulating);
-
-    bool _isExtensionAccumulatingNotifications() const { return hasAny(kExtensionIsAccumulating); }
-
-    void _notifyPropertyChangedToChildren(FieldBase const& source) const;
-
-    void _setDeletable(bool deletable) { setFlag(kDeletable, deletable); }
-
-    bool _isSelfOrBelow(FieldBase const& field) const;
-
-    unsigned int _getInternalIdentifier() const { return m_internalIdentifier; }
-
-    std::vector<Qv::QvConnectionBase*> const& _getIncomingConnections() const { return m_incomingConnections; }
-
-    /// Holds null for a connection that ended while the field is telling its connections of a change.
-    std::vector<Qv::QvConnectionBase*> const& _getOutgoingConnections() const { return m_outgoingConnections; }
-
-    bool _hasOutgoingConnections() const;
-
-    /// The token whose death tells of this field's; see Reference.
-    RefCheck* _getRefCheck() const { return m_refCheck.get(); }
+    // With the archives
 
     template <class Archive>
     void serialize(Archive& archive, unsigned int version);
@@ -208,7 +242,9 @@ private:
         kParentHasObservers = 0x08,
         kParentHasConnections = 0x10,
         kAlwaysCallObservers = 0x20,
-        kExtensionIsAccumulating = 0x40
+        kExtensionIsAccumulating = 0x40,
+        /// The children of an array.
+        kNamesArePositions = 0x80
     };
 
     bool hasAny(unsigned int flags) const { return (m_flags & flags) != 0; }
@@ -227,7 +263,6 @@ private:
     void onLastObserverRemoved() const;
     /// False when whoever heard of it has destroyed the field or its next parent, or has moved them.
     bool leaveParentFor(Container* next);
-    void notifyPathChanged() const;
     void appendPathPrefix(std::string& path, std::size_t following) const;
     void countConnectedOutput(int change) const;
     /// Adds up this field and those below it.
@@ -235,6 +270,7 @@ private:
     void tellListeners(void (FieldListener::*operation)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection) const;
 
     Qv::QvSmartPtr<RefCheck> m_refCheck;
+    /// Changed by setID() alone: the parent finds the field by it.
     Qv::QvID m_id;
     std::uint32_t m_internalIdentifier = 0;
     Types::DataTypeEnum m_dataType;

@@ -1,5 +1,6 @@
 #include "QvData/Container.h"
 
+#include "ChildIndex.h"
 #include "ForEachChild.h"
 #include "OwnerExtension.h"
 #include "Qv/FindFromEnds.h"
@@ -13,6 +14,7 @@
 #include "QvPlatform/UniqueNamesCollection.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <exception>
 #include <memory>
@@ -165,10 +167,38 @@ FieldBase const& Container::operator[](std::size_t index) const
     return at(index);
 }
 
-Container::const_iterator Container::findField(Qv::QvID const& id) const
+/// The first child of that name, or null.
+FieldBase* Container::findChild(Qv::QvID const& id) const
 {
+    if (m_index) {
+        if (auto const known = m_index->find(id)) {
+            return *known;
+        }
+    }
+    auto const found = searchField(id);
+    return found != m_children.end() ? *found : nullptr;
+}
+
+Container::const_iterator Container::searchField(Qv::QvID const& id) const
+{
+    if (hasAny(kNamesArePositions)) {
+        // The elements stand behind the count.
+        std::size_t const position = std::strtoul(id.str(), nullptr, 10) + 1;
+        if (position < m_children.size() && m_children[position]->getID() == id) {
+            return m_children.begin() + static_cast<std::ptrdiff_t>(position);
+        }
+    }
     return std::find_if(
         m_children.begin(), m_children.end(), [&](FieldBase const* child) { return child->getID() == id; });
+}
+
+Container::const_iterator Container::findField(Qv::QvID const& id) const
+{
+    if (!m_index) {
+        return searchField(id);
+    }
+    FieldBase* const child = findChild(id);
+    return child ? std::find(m_children.begin(), m_children.end(), child) : m_children.end();
 }
 
 Container::iterator Container::_findField(Qv::QvID const& id)
@@ -188,14 +218,14 @@ Container::const_iterator Container::find(Qv::QvID const& id) const
 
 FieldBase const& Container::operator[](Qv::QvID const& id) const
 {
-    auto const found = findField(id);
-    return found != m_children.end() ? **found : getInvalidField();
+    FieldBase const* const child = findChild(id);
+    return child ? *child : getInvalidField();
 }
 
 FieldBase& Container::operator[](Qv::QvID const& id)
 {
-    auto const found = findField(id);
-    return found != m_children.end() ? **found : getInvalidField();
+    FieldBase* const child = findChild(id);
+    return child ? *child : getInvalidField();
 }
 
 FieldBase* Container::findLike(Qv::QvID const& id, std::size_t index) const
@@ -203,8 +233,7 @@ FieldBase* Container::findLike(Qv::QvID const& id, std::size_t index) const
     if (index < m_children.size() && m_children[index]->getID() == id) {
         return m_children[index];
     }
-    auto const found = findField(id);
-    return found != m_children.end() ? *found : nullptr;
+    return findChild(id);
 }
 
 FieldBase* Container::findFieldFromPath(std::string const& path)
@@ -228,8 +257,13 @@ FieldBase* Container::getFieldByInternalIdentifier(unsigned int identifier) cons
 
 Qv::QvID Container::getUniqueFieldId(Qv::QvID const& wanted) const
 {
-    if (findField(wanted) == m_children.end()) {
+    if (!findChild(wanted)) {
         return wanted;
+    }
+    if (m_index) {
+        if (auto const unique = m_index->makeUnique(wanted)) {
+            return *unique;
+        }
     }
     QvSim::StringUtils::UniqueNamesCollection names(1);
     for (FieldBase const* const child : m_children) {
@@ -247,11 +281,59 @@ void Container::_validateInternalIdentifier(FieldBase* field)
         m_nextInternalIdentifier = identifier + 1;
         return;
     }
-    bool const isTaken = identifier == 0 || std::any_of(m_children.begin(), m_children.end(), [&](FieldBase* child) {
-        return child != field && child->m_internalIdentifier == identifier;
-    });
-    if (isTaken) {
+    auto const hasOther = [&] {
+        return m_index ? m_index->hasOtherWith(identifier, *field)
+                       : std::any_of(m_children.begin(), m_children.end(), [&](FieldBase const* child) {
+                             return child != field && child->m_internalIdentifier == identifier;
+                         });
+    };
+    if (identifier == 0 || hasOther()) {
         identifier = m_nextInternalIdentifier++;
+    }
+}
+
+void Container::changeInternalIdentifier(FieldBase& child, std::uint32_t identifier)
+{
+    if (m_index) {
+        m_index->releaseIdentifier(child.m_internalIdentifier, child);
+    }
+    child.m_internalIdentifier = identifier;
+    _validateInternalIdentifier(&child);
+    if (m_index) {
+        m_index->setIdentifier(child.m_internalIdentifier, child);
+    }
+}
+
+void Container::indexNewChild(FieldBase& child)
+{
+    if (m_index) {
+        m_index->add(child);
+        m_index->setIdentifier(child.m_internalIdentifier, child);
+    } else if (m_children.size() >= ChildIndex::kManyChildren && !hasAny(kNamesArePositions)) {
+        m_index = std::make_unique<ChildIndex>(m_children);
+    }
+}
+
+void Container::onChildRenamed(FieldBase& child, Qv::QvID const& formerName)
+{
+    if (m_index) {
+        m_index->rename(child, formerName);
+    }
+}
+
+void Container::dropChild(iterator position)
+{
+    if (m_index) {
+        m_index->remove(**position);
+    }
+    m_children.erase(position);
+}
+
+void Container::dropChild(FieldBase* child)
+{
+    auto const position = Qv::findFromEnds(m_children.begin(), m_children.end(), child);
+    if (position != m_children.end()) {
+        dropChild(position);
     }
 }
 
@@ -276,6 +358,7 @@ void Container::adopt(FieldBase* field, iterator position)
 {
     _validateInternalIdentifier(field);
     m_children.insert(position, field);
+    indexNewChild(*field);
     field->m_parent = this;
     field->_setApplicationModeIsEditing(hasAny(kApplicationModeIsEditing));
     field->_setOwnerIsActive(hasAny(kOwnerIsActive));
@@ -295,7 +378,7 @@ void Container::appendNewField(FieldBase* field)
         adopt(field, m_children.end());
     } catch (...) {
         // The field's constructor fails: its destructor will not take it out.
-        std::erase(m_children, field);
+        dropChild(field);
         throw;
     }
 }
@@ -364,7 +447,6 @@ Container::iterator Container::moveField(iterator position, Qv::QvID const& id)
 
 // Children that go
 
-/// Answers false when the field has left already: whoever hears of the end of its connections may remove it, too.
 bool Container::detach(FieldBase* field, std::size_t index)
 {
     // What reacted to the step before may have changed the order.
@@ -373,17 +455,18 @@ bool Container::detach(FieldBase* field, std::size_t index)
                    ? m_children.begin() + static_cast<std::ptrdiff_t>(index)
                    : std::find(m_children.begin(), m_children.end(), field);
     };
+    NotificationScope const scope(this, field);
     if (field->isDeletable()) {
-        NotificationScope const scope(this, field);
         OwnerExtension::destroyConnections(*field);
         if (!scope.goesOn() || find() == m_children.end()) {
             return false;
         }
     }
     countOutputs(*field, -1);
-    if (auto const position = find(); position != m_children.end()) {
-        m_children.erase(position);
+    if (!scope.goesOn() || find() == m_children.end()) {
+        return false;
     }
+    dropChild(find());
     field->m_parent = nullptr;
     field->_setApplicationModeIsEditing(true);
     field->_setOwnerIsActive(false);
@@ -437,7 +520,7 @@ void Container::removeDyingField(FieldBase* field) noexcept
         Qv::LogErrorNoThrow(
             "Container: unknown error while field %s was removed from %s.\n", field->getID().str(), getID().str());
     }
-    std::erase(m_children, field);
+    dropChild(field);
     field->m_parent = nullptr;
 }
 
@@ -512,20 +595,28 @@ void Container::copyFieldsTo(Container* target) const
     if (target == this) {
         return;
     }
+    if (target->hasAny(kNamesArePositions)) {
+        static_cast<FieldArrayBase*>(target)->_mergeElements(*this);
+        return;
+    }
     forEachChild(*this, *target, [&](FieldBase const& child, std::size_t index) {
-        FieldBase* const existing = target->findLike(child.getID(), index);
-        if (!existing) {
-            child.clone(target);
-            return;
-        }
-        Container const* const from = asContainer(child);
-        Container* const to = asContainer(*existing);
-        if (from && to) {
-            from->copyFieldsTo(to);
+        if (FieldBase* const existing = target->findLike(child.getID(), index)) {
+            mergeField(child, *existing);
         } else {
-            existing->copyValue(child);
+            child.clone(target);
         }
     });
+}
+
+void Container::mergeField(FieldBase const& from, FieldBase& to)
+{
+    Container const* const source = asContainer(from);
+    Container* const target = asContainer(to);
+    if (source && target) {
+        source->copyFieldsTo(target);
+    } else {
+        to.copyValue(from);
+    }
 }
 
 bool Container::isEqual(FieldBase const& other) const

@@ -9,6 +9,7 @@
 #include "QvPlatform/Log.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <deque>
 #include <limits>
 #include <mutex>
@@ -19,12 +20,13 @@ namespace QvData {
 
 namespace {
 
-/// Lets the array rename one of its elements. Whoever hears of the new name may destroy it.
-class Unlocked : NotificationScope
+/// Lets the array rename or release one of its elements. Whoever hears of that may destroy it or take it away.
+class Unlocked : public NotificationScope
 {
 public:
-    explicit Unlocked(FieldBase& element)
-        : NotificationScope(&element)
+    Unlocked(FieldArrayBase const& array, FieldBase& element)
+        : NotificationScope(&array, &element)
+        , m_array(array)
         , m_element(element)
     {
         m_element._setDeletable(true);
@@ -32,12 +34,13 @@ public:
 
     ~Unlocked()
     {
-        if (goesOn()) {
+        if (goesOn() && m_element.getParent() == &m_array) {
             m_element._setDeletable(false);
         }
     }
 
 private:
+    FieldArrayBase const& m_array;
     FieldBase& m_element;
 };
 
@@ -48,6 +51,7 @@ FieldArrayBase::FieldArrayBase(Qv::QvID const& id, Types::DataTypeEnum itemType,
     , m_size("size", this)
     , m_itemType(itemType)
 {
+    nameChildrenByPosition();
     _setAlwaysCallObservers(m_size, true);
     m_size.addObserver([this](unsigned int count) { resize(count); });
 }
@@ -186,9 +190,20 @@ Qv::QvID FieldArrayBase::indexId(std::size_t index)
     return ids[index];
 }
 
+bool FieldArrayBase::isElement(FieldBase const& field)
+{
+    auto const* const array = dynamic_cast<FieldArrayBase const*>(field.getParent());
+    for (std::size_t i = 0; array && i < array->size(); ++i) {
+        if (&array->at(i) == &field) {
+            return true;
+        }
+    }
+    return false;
+}
+
 void FieldArrayBase::nameByIndex(FieldBase& element, std::size_t index)
 {
-    Unlocked const unlocked(element);
+    Unlocked const unlocked(*this, element);
     element.setID(indexId(index));
 }
 
@@ -204,6 +219,12 @@ bool FieldArrayBase::adoptElement(FieldBase& element)
     return adopted;
 }
 
+bool FieldArrayBase::releaseElement(FieldBase& element, std::size_t index)
+{
+    Unlocked const unlocked(*this, element);
+    return detach(&element, index + 1) && unlocked.goesOn();
+}
+
 void FieldArrayBase::moveChild(std::size_t from, std::size_t to)
 {
     // There are fewer children when somebody took an element out of the container behind the array's back.
@@ -215,27 +236,39 @@ void FieldArrayBase::moveChild(std::size_t from, std::size_t to)
     std::rotate(first, from < to ? first + 1 : last - 1, last);
 }
 
-void FieldArrayBase::copyElements(Container const& source)
+void FieldArrayBase::takeElements(Container const& source, void (*take)(FieldBase const& from, FieldBase& to))
 {
     FieldBase const& count = source[m_size.getID()];
     if (&source == this || !count.isValid()) {
         return;
     }
     NotificationScope const scope(this, &source);
-    // The count field would take a negative count for a huge one.
-    int const newCount = count.toInteger();
-    if (newCount >= 0) {
-        resize(static_cast<std::size_t>(newCount));
+    // Who hears of an element's arrival copies it too: the count field of the source follows later.
+    auto const* const array = dynamic_cast<FieldArrayBase const*>(&source);
+    std::int64_t const newCount = array ? static_cast<std::int64_t>(array->size()) : count.toInteger();
+    // The count field would take a negative count for a huge one. It moves one outside its range to the nearest inside.
+    if (newCount >= 0 && !resize(static_cast<std::size_t>(newCount)) && scope.goesOn()) {
+        m_size = static_cast<unsigned int>(newCount);
     }
     if (!scope.goesOn()) {
         return;
     }
     forEachChild(source, *this, [&](FieldBase const& child, std::size_t index) {
         FieldBase* const counterpart = findLike(child.getID(), index);
-        if (counterpart && (counterpart != &m_size || newCount >= 0)) {
-            counterpart->copyValue(child);
+        if (counterpart && counterpart != &m_size) {
+            take(child, *counterpart);
         }
     });
+}
+
+void FieldArrayBase::copyElements(Container const& source)
+{
+    takeElements(source, [](FieldBase const& from, FieldBase& to) { to.copyValue(from); });
+}
+
+void FieldArrayBase::_mergeElements(Container const& source)
+{
+    takeElements(source, mergeField);
 }
 
 void FieldArrayBase::checkClone(FieldArrayBase const& copy) const

@@ -245,8 +245,11 @@ bool FieldBase::setID(Qv::QvID const& id)
         return false;
     }
     if (!(m_id == id)) {
-        m_id = id;
-        notifyPathChanged();
+        Qv::QvID const formerName = std::exchange(m_id, id);
+        if (m_parent) {
+            m_parent->onChildRenamed(*this, formerName);
+        }
+        _notifyPathChanged();
     }
     return true;
 }
@@ -271,7 +274,7 @@ bool FieldBase::setParent(Container* parent)
         parent->_addField(this);
     }
     if (scope.goesOn()) {
-        notifyPathChanged();
+        _notifyPathChanged();
     }
     return true;
 }
@@ -286,7 +289,7 @@ bool FieldBase::leaveParentFor(Container* next)
     return scope.goesOn() && !m_parent && !(next && next->_isSelfOrBelow(*this));
 }
 
-void FieldBase::notifyPathChanged() const
+void FieldBase::_notifyPathChanged() const
 {
     NotificationScope const scope(this);
     _notifyPropertyChangedToParents(*this);
@@ -322,11 +325,13 @@ void FieldBase::_cloneFrom(FieldBase const& other)
         m_internal = std::make_unique<FieldInternal>(*other.m_internal);
     }
     // Children that are copied in their order have the same numbers already, which spares a search of the container.
-    if (m_internalIdentifier != other.m_internalIdentifier) {
+    if (m_internalIdentifier == other.m_internalIdentifier) {
+        return;
+    }
+    if (m_parent) {
+        m_parent->changeInternalIdentifier(*this, other.m_internalIdentifier);
+    } else {
         m_internalIdentifier = other.m_internalIdentifier;
-        if (m_parent) {
-            m_parent->_validateInternalIdentifier(this);
-        }
     }
 }
 

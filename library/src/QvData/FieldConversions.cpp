@@ -302,7 +302,7 @@ QvSim::QvExtension* FieldBase::toExtension() const
     return field ? field->getValue() : nullptr;
 }
 
-template <class T>
+template <ReadableValue T>
 T FieldBase::getValue() const
 {
     // Most readers ask for the field's own type: no field is made for them.
@@ -318,7 +318,7 @@ T FieldBase::getValue() const
     return converted.getValue();
 }
 
-template <class T>
+template <WritableValue T>
 bool FieldBase::setValue(T const& value)
 {
     if (getType() == ValueTraits<T>::kDataType)
@@ -327,6 +327,11 @@ bool FieldBase::setValue(T const& value)
     Field<T> source(id, value, nullptr);
     source.setPhysicalDimension(getPhysicalDimension());
     return copyValue(source);
+}
+
+bool FieldBase::setValue(char const* text)
+{
+    return setValue(std::string(text));
 }
 
 template int FieldBase::getValue<int>() const;

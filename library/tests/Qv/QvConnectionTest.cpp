@@ -16,6 +16,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -292,6 +293,27 @@ TEST_F(QvConnectionTest, AnArrayInAContainerFollowsTheSize)
     ASSERT_EQ(sinkArray.size(), 2u);
     array[1] = 6;
     EXPECT_EQ(sinkArray[1].getValue(), 6);
+}
+
+TEST_F(QvConnectionTest, AnArrayFollowsElementsThatMoveOrAreTaken)
+{
+    Container source("c", m_from.outputs());
+    Container sink("c", m_to.inputs());
+    using Array = QvData::FieldArray<Field<int>>;
+    Array array("a", &source);
+    Array sinkArray("a", &sink);
+    Array directSink("b", m_to.inputs());
+    QvConnection const connection(&source, &sink, false);
+    QvConnection const directConnection(&array, &directSink, false);
+    for (int i = 0; i < 4; ++i) {
+        array.add() = i;
+    }
+    for (auto const& change : std::vector<std::function<void()>>{
+             [&] { array.move(0, 2); }, [&] { array.move(3, 0); }, [&] { delete array.take(1); }}) {
+        change();
+        EXPECT_TRUE(sinkArray.isEqual(array));
+        EXPECT_TRUE(directSink.isEqual(array));
+    }
 }
 
 TEST_F(QvConnectionTest, AnObserverThatThrowsLeavesTheConnectionAlive)

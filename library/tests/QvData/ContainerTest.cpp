@@ -3,10 +3,14 @@
 #include "QvData/FieldArray.h"
 #include "QvData/FieldVisitor.h"
 #include "QvData/Reference.h"
+#include "QvPlatform/UniqueNamesCollection.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
+#include <random>
+#include <set>
 #include <string>
 
 using QvData::Container;
@@ -140,6 +144,60 @@ TEST(ContainerTest, GivesInternalIdentifiersThatAreUniqueAmongTheChildren)
     twin->setParent(&target);
     EXPECT_EQ(twin->_getInternalIdentifier(), 8u);
     EXPECT_EQ(target.getFieldByInternalIdentifier(7), &target["7"]);
+}
+
+/// Names come, go, change and repeat: every lookup answers what a search of the children does.
+TEST(ContainerTest, LargeContainersFindWhatSmallOnesDo)
+{
+    std::mt19937 random(1);
+    auto const below = [&](std::size_t limit) { return random() % limit; };
+    auto const anyName = [&] { return Qv::QvID((below(20) == 0 ? "a" : "a_") + std::to_string(below(300))); };
+    Container container("container", nullptr);
+    Container spares("spares", nullptr);
+    for (int i = 0; i < 100; ++i) {
+        container.addField(Qv::QvID("a_" + std::to_string(i)), QvData::Types::kIntegerType);
+        makeField("spare", 0, &spares);
+    }
+
+    auto const expectSameAnswers = [&](Qv::QvID const& name) {
+        auto const& children = container.getChildren();
+        auto const found = std::find_if(
+            children.begin(), children.end(), [&](FieldBase const* child) { return child->getID() == name; });
+        EXPECT_EQ(&container[name], found == children.end() ? &FieldBase::getInvalidField() : *found);
+        EXPECT_EQ(container.find(name) - container.begin(), found - children.begin());
+        QvSim::StringUtils::UniqueNamesCollection names;
+        for (FieldBase const* const child : children) {
+            names.add(child->getID().str());
+        }
+        EXPECT_EQ(container.getUniqueFieldId(name).str(), names.add(name.str()));
+    };
+    for (int step = 0; step < 3000; ++step) {
+        std::size_t const index = below(container.size());
+        switch (below(5)) {
+        case 0:
+            container.removeField(container[index].getID());
+            break;
+        case 1:
+            container[index].setID(container.getUniqueFieldId(anyName()));
+            break;
+        case 2:
+            // Names meet in the second half only.
+            container[index].setID(step < 1500 ? container.getUniqueFieldId(anyName()) : anyName());
+            break;
+        case 3:
+            container.insert(container.begin() + index, container.getUniqueFieldId("a"), QvData::Types::kIntegerType);
+            break;
+        default:
+            spares[below(spares.size())].clone(container.getUniqueFieldId(anyName()), &container);
+        }
+        expectSameAnswers(anyName());
+        expectSameAnswers("a");
+    }
+    std::set<unsigned int> identifiers;
+    for (FieldBase const* const child : container.getChildren()) {
+        identifiers.insert(child->_getInternalIdentifier());
+    }
+    EXPECT_EQ(identifiers.size(), container.size());
 }
 
 TEST(ContainerTest, MovesAChildAndShiftsThoseBetween)

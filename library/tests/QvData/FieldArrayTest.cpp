@@ -83,6 +83,9 @@ TEST_F(FieldArrayTest, ElementsComeAndGoAtAnyPlace)
     EXPECT_TRUE(m_array.remove(2));
     EXPECT_EQ(values(), "502");
     EXPECT_EQ(heard(), "size array removed2 ");
+    EXPECT_TRUE(m_array.erase(0));
+    *m_array.insert(0) = 5;
+    EXPECT_EQ(values(), "502");
 
     std::unique_ptr<Field<int>> const taken(m_array.take(0));
     EXPECT_EQ(values(), "02");
@@ -93,6 +96,13 @@ TEST_F(FieldArrayTest, ElementsComeAndGoAtAnyPlace)
     EXPECT_EQ(taken->getParent(), nullptr);
     EXPECT_TRUE(m_array.give(std::make_unique<Field<int>>("given", 9, nullptr).release(), 2));
     EXPECT_EQ(values(), "029");
+
+    // Elements of an array are not the caller's to give.
+    Array other("other", nullptr);
+    EXPECT_FALSE(other.give(&m_array[0], 0));
+    EXPECT_EQ(other.give(&m_array[0], other.items().begin()), other.items().end());
+    EXPECT_FALSE(m_array.give(&m_array[0], 2));
+    EXPECT_EQ(values() + values(other), "029");
 
     Field<double> wrong("wrong", nullptr);
     EXPECT_FALSE(m_array.give(&wrong, 0));
@@ -113,10 +123,10 @@ TEST_F(FieldArrayTest, MovesElements)
 
     std::size_t const wrapping = std::numeric_limits<std::size_t>::max();
     for (Move const& move : {
-             Move{0, 2, true, "120", "array moved0 "},
-             Move{2, 0, true, "012", "array moved2 "},
+             Move{0, 2, true, "120", "size array moved0 "},
+             Move{2, 0, true, "012", "size array moved2 "},
              Move{1, 1, true, "012", ""},
-             Move{0, 1, true, "102", "array moved0 "},
+             Move{0, 1, true, "102", "size array moved0 "},
              Move{0, 3, false, "102", ""},
              Move{3, 0, false, "102", ""},
              Move{0, wrapping, false, "102", ""},
@@ -148,6 +158,9 @@ TEST_F(FieldArrayTest, TheRangeOfTheCountBoundsEveryOperation)
     source.resize(9);
     source[2] = 5;
     EXPECT_TRUE(m_array.copyValue(source));
+    EXPECT_EQ(values(), "005");
+    m_array.clear();
+    source.copyFieldsTo(&m_array);
     EXPECT_EQ(values(), "005");
 }
 
@@ -254,6 +267,26 @@ std::vector<std::function<void(Array&)>> const changes{
     [](Array& array) { array.move(0, 2); },
     [](Array& array) { array.move(2, 0); },
 };
+
+TEST_F(FieldArrayTest, WhoHearsOfAChangeCopiesTheNewElements)
+{
+    std::vector<std::string> copies;
+    auto const copy = [&](auto const&) {
+        Array target("target", nullptr);
+        target.copyValue(m_array);
+        std::unique_ptr<FieldBase> const clone(m_array.clone(nullptr));
+        copies.push_back(values(target));
+        copies.push_back(values(static_cast<Array const&>(*clone)));
+    };
+    m_array.addObserver(copy);
+    m_array.addItemObserver(copy);
+    for (auto const& change : changes) {
+        m_array.resize(3);
+        copies.clear();
+        change(m_array);
+        EXPECT_EQ(copies, std::vector<std::string>(6, values()));
+    }
+}
 
 TEST_F(FieldArrayTest, AnObserverOfNewNamesMayChangeTheArray)
 {

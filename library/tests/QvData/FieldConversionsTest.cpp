@@ -128,8 +128,12 @@ TEST(FieldConversionsTest, TypedAccessConverts)
     EXPECT_EQ(number.getValue(), 10);
     EXPECT_TRUE(field.setValue(3.5));
     EXPECT_EQ(number.getValue(), 3.5);
-    EXPECT_FALSE(field.setValue(std::string("4")));
+    EXPECT_FALSE(field.setValue("4"));
     EXPECT_EQ(number.getValue(), 3.5);
+
+    Value<std::string> text("");
+    EXPECT_TRUE(static_cast<FieldBase&>(text).setValue("4"));
+    EXPECT_EQ(text.getValue(), "4");
 }
 
 } // namespace

@@ -1,0 +1,95 @@
+#include "ChildIndex.h"
+
+#include "QvData/FieldBase.h"
+
+namespace QvData {
+
+ChildIndex::ChildIndex(std::vector<FieldBase*> const& children)
+{
+    for (FieldBase* const child : children) {
+        add(*child);
+        setIdentifier(child->_getInternalIdentifier(), *child);
+    }
+}
+
+void ChildIndex::add(FieldBase& child)
+{
+    auto const [entry, isNew] = m_byName.try_emplace(child.getID().getValue(), &child);
+    if (!isNew) {
+        entry->second = nullptr;
+        m_hasSharedNames = true;
+    }
+    if (m_names) {
+        m_names->add(child.getID().str());
+    }
+}
+
+void ChildIndex::remove(FieldBase const& child)
+{
+    removeName(child.getID());
+    releaseIdentifier(child._getInternalIdentifier(), child);
+}
+
+void ChildIndex::rename(FieldBase& child, Qv::QvID const& formerName)
+{
+    removeName(formerName);
+    add(child);
+}
+
+void ChildIndex::removeName(Qv::QvID const& name)
+{
+    auto const entry = m_byName.find(name.getValue());
+    if (entry != m_byName.end() && entry->second) {
+        m_byName.erase(entry);
+    }
+    if (m_names) {
+        m_names->remove(name.str());
+    }
+}
+
+std::optional<FieldBase*> ChildIndex::find(Qv::QvID const& name) const
+{
+    auto const entry = m_byName.find(name.getValue());
+    if (entry == m_byName.end()) {
+        return nullptr;
+    }
+    return entry->second ? std::optional(entry->second) : std::nullopt;
+}
+
+std::optional<Qv::QvID> ChildIndex::makeUnique(Qv::QvID const& name)
+{
+    if (m_hasSharedNames) {
+        return {};
+    }
+    if (!m_names) {
+        m_names = std::make_unique<QvSim::StringUtils::UniqueNamesCollection>(1);
+        for (auto const& [value, child] : m_byName) {
+            m_names->add(child->getID().str());
+        }
+    }
+    std::string const unique = m_names->add(name.str());
+    // It is in use when a child gets it.
+    m_names->remove(unique);
+    return Qv::QvID(unique);
+}
+
+bool ChildIndex::hasOtherWith(std::uint32_t identifier, FieldBase const& child) const
+{
+    auto const entry = m_byIdentifier.find(identifier);
+    return entry != m_byIdentifier.end() && entry->second != &child;
+}
+
+void ChildIndex::setIdentifier(std::uint32_t identifier, FieldBase const& child)
+{
+    m_byIdentifier[identifier] = &child;
+}
+
+void ChildIndex::releaseIdentifier(std::uint32_t identifier, FieldBase const& child)
+{
+    auto const entry = m_byIdentifier.find(identifier);
+    if (entry != m_byIdentifier.end() && entry->second == &child) {
+        m_byIdentifier.erase(entry);
+    }
+}
+
+} // namespace QvData
