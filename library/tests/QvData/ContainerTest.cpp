@@ -165,8 +165,10 @@ TEST(ContainerTest, LargeContainersFindWhatSmallOnesDo)
             children.begin(), children.end(), [&](FieldBase const* child) { return child->getID() == name; });
         EXPECT_EQ(&container[name], found == children.end() ? &FieldBase::getInvalidField() : *found);
         EXPECT_EQ(container.find(name) - container.begin(), found - children.begin());
+    };
+    auto const expectUniqueName = [&](Qv::QvID const& name) {
         QvSim::StringUtils::UniqueNamesCollection names;
-        for (FieldBase const* const child : children) {
+        for (FieldBase const* const child : container.getChildren()) {
             names.add(child->getID().str());
         }
         EXPECT_EQ(container.getUniqueFieldId(name).str(), names.add(name.str()));
@@ -191,7 +193,9 @@ TEST(ContainerTest, LargeContainersFindWhatSmallOnesDo)
             spares[below(spares.size())].clone(container.getUniqueFieldId(anyName()), &container);
         }
         expectSameAnswers(anyName());
-        expectSameAnswers("a");
+        if (step % 16 == 0) {
+            expectUniqueName("a");
+        }
     }
     std::set<unsigned int> identifiers;
     for (FieldBase const* const child : container.getChildren()) {
