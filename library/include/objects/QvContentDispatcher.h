@@ -5,14 +5,15 @@
 #include "Qv/QvSmartPtr.h"
 #include "Qv/QvWeakPtr.h"
 #include "QvPlatform/Mutex.h"
+#include "objects/Audience.h"
 #include "objects/ExtensionList.h"
-#include "objects/NotificationRounds.h"
+#include "objects/NumberedList.h"
 #include "objects/QvObject.h"
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 namespace QvSim {
@@ -24,15 +25,22 @@ class QvSimulatorModule;
 /// It holds the extensions given to it with everything below them, follows their children, and offers each to every
 /// module. An ignored extension stays in the content but is kept from the modules, with all that is below it.
 ///
-/// An ignore inside an ignored extension shows once the outer one ends.
+/// One thread changes a dispatcher, normally the simulation thread. Modules and listeners hear of a change before the
+/// call that makes it returns.
 ///
-/// One thread changes a dispatcher, normally the simulation thread. Modules and listeners are called at once. They may
-/// change the children of the objects that they hear of; they should not change the dispatcher's modules, listeners or
-/// top-level extensions meanwhile.
+/// Their hooks may do everything themselves: add, remove, move and ignore content, here and elsewhere, and bring in or
+/// send away modules and listeners. The tree of objects and the ignore counts change at once. The others hear of it one
+/// change after the other, in the order of asking, when everybody has heard of the one that is going on. They hear
+/// where the extension is by then, not how it got there:
+/// - What left and came back has never been away, and what came and left again was never there.
+/// - What has moved to another object leaves with all that is below it, and comes again.
+/// - Until they have heard that an extension is gone, it stays in the lists of this class, and lives.
+/// - A new module or listener hears of the content when all of this is done. One that is sent away hears at once that
+///   everything has gone, be it that it has heard of its coming or not, and nothing after that.
 class QvContentDispatcher : public Qv::QvRefCount, public QvObject::Listener
 {
 public:
-    /// Hears of every extension that is listed, delisted, ignored or offered again.
+    /// Hears of every extension that is listed, delisted, ignored or offered again. A hook must not throw.
     class Listener : public Qv::QvRefCount
     {
     public:
@@ -44,7 +52,7 @@ public:
         virtual void onExtensionUnignored(QvExtension* extension);
     };
 
-    using Modules = Qv::QvArray<Qv::QvSmartPtr<QvSimulatorModule>>;
+    using Modules = Audience<QvSimulatorModule>::Members;
 
     QvContentDispatcher();
     QvContentDispatcher(QvContentDispatcher const&) = delete;
@@ -60,7 +68,7 @@ public:
     void registerModule(QvSmartInterface<ISimulatorModule> const& module);
     void unRegisterModule(QvSmartInterface<ISimulatorModule> const& module);
 
-    Modules const& getRegisteredModules() const { return m_modules; }
+    Modules const& getRegisteredModules() const { return m_modules.getMembers(); }
 
     /// All that is listed, ignored extensions included. The live list: good until the content changes.
     Qv::QvArray<QvExtension*> const& getAllExtensions() const;
@@ -69,7 +77,8 @@ public:
 
     void fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state);
 
-    // Ignores are counted; both answer the new count.
+    // Ignores are counted; both answer the new count. An ignore inside an ignored extension shows when the outer one
+    // ends.
     unsigned ignoreExtension(QvExtension* extension, bool accumulate) const;
     unsigned unignoreExtension(QvExtension* extension) const;
     unsigned getIgnoreCount(QvExtension const* extension) const;
@@ -79,13 +88,8 @@ public:
     void unregisterListener(Listener* listener) const;
 
     bool _contains(QvExtension* extension) const;
+    /// Whether the modules are offered what comes into the object.
     bool _contains(QvObject* object) const;
-    void _notifyAdd(QvExtension* extension, bool offerAgain, bool modules, bool content) const;
-    /// `insideIgnored` tells that an extension above is ignored, and covers this one.
-    void _notifyRemove(QvExtension* extension, bool ignore, bool insideIgnored) const;
-    void _addExtensionToModules(QvExtension* extension, Modules const& modules) const;
-    void _removeExtensionFromModules(QvExtension* extension, Modules const& modules) const;
-    void _onHierarchyChanged(QvObject* object, QvExtension* child, bool added);
 
     void onExtensionAdded(QvObject* object, QvExtension* extension) override;
     void onExtensionRemoved(QvObject* object, QvExtension* extension) override;
@@ -100,46 +104,70 @@ private:
         Qv::QvWeakPtr<QvExtension> extension;
     };
 
-    /// An extension in the content, from the first hook that hears of its coming. No number comes twice: they tell one
-    /// that stayed from one that left and came back.
-    struct Stay
+    /// What everybody has heard of a listed extension.
+    struct Known
     {
-        std::uint64_t arrival = 0;
-        /// 0 while it is kept from the modules.
-        std::uint64_t offer = 0;
-        /// Everybody knows that it is ignored itself.
+        /// In which it came; null for a top-level extension.
+        QvObject const* object;
+        /// In the lists; 0 when it is not in that of the content.
+        std::uint64_t number = 0;
+        std::uint64_t contentNumber = 0;
+        /// Itself, not only with an extension above it.
         bool isIgnored = false;
+        /// The modules have it.
+        bool isOffered = false;
+        bool childrenAreContent = false;
     };
 
-    using Offers = std::vector<std::pair<Qv::QvSmartPtr<QvExtension>, std::uint64_t>>;
+    using Extensions = std::vector<QvExtension*>;
 
-    bool settle(QvExtension const* extension) const;
-    bool enter(QvExtension* extension, bool content) const;
-    bool isHereSince(std::uint64_t arrival, QvExtension const* extension) const;
-    std::uint64_t offerOf(QvExtension const* extension) const;
-    Offers collectOffers(bool childrenFirst) const;
-    /// True when the extension or one above it is ignored.
-    bool isCovered(QvExtension const* extension) const;
-    bool isMarked(QvExtension const* extension) const;
-    bool joinsAccumulation(QvExtension const* extension) const;
+    class Telling;
+
+    template <class Call>
+    void tellAfter(Call const& call) const;
+    void tell(QvExtension* changed) const;
+    void update(QvExtension* extension) const;
+    void updateIgnore(QvExtension* extension, Known& known) const;
+    std::optional<QvObject const*> placeOf(QvExtension const* extension) const;
+    bool isBelowTopLevel(QvExtension const* extension) const;
+    bool isOffered(QvExtension const* extension) const;
+    bool isOpen(QvObject const* object) const;
+    Extensions knownChildren(QvExtension const* extension) const;
+    bool isContentIn(QvObject const* object, QvExtension const* extension) const;
+
+    void _notifyAdd(QvExtension* extension, QvObject const* place, bool content) const;
+    void _notifyRemove(QvExtension* extension) const;
+    void _notifyIgnore(QvExtension* extension) const;
+    void _notifyUnignore(QvExtension* extension) const;
+    Known& enterLists(QvExtension* extension, QvObject const* place, bool content) const;
+    void leaveLists(QvExtension* extension) const;
     void tellListeners(void (Listener::*hook)(QvExtension*), QvExtension* extension) const;
+    void _addExtensionToModules(QvExtension* extension, QvSimulatorModule* newModule) const;
+    void _removeExtensionFromModules(QvExtension* extension, QvSimulatorModule* leavingModule) const;
+
+    void offerContent(QvSimulatorModule& module) const;
+    Extensions collectOffered(bool childrenFirst) const;
+    Extensions collectForLeaving() const;
+    void listContent(Listener& listener) const;
+
+    bool gathersChanges(QvExtension const* extension, QvObject const* object) const;
+    void gatherChanges(QvExtension* top, bool gather) const;
 
     // Those who may only look at the content may still ignore extensions and listen.
-    Modules m_modules;
-    ExtensionList<Qv::QvSmartPtr<QvExtension>> m_topLevelExtensions;
-    mutable std::unordered_map<QvExtension const*, Stay> m_stays;
-    mutable std::uint64_t m_lastNumber = 0;
-    /// Whether the children of an object are content.
-    mutable std::map<QvObject*, bool> m_objects;
-    mutable ExtensionList<QvExtension*> m_allExtensions;
+    mutable Audience<QvSimulatorModule> m_modules;
+    mutable ExtensionList<Qv::QvSmartPtr<QvExtension>> m_topLevelExtensions;
+    mutable std::unordered_map<QvExtension const*, Known> m_known;
+    mutable NumberedList<QvExtension*> m_allExtensions;
     mutable QvPlatform::Mutex m_lock;
-    mutable ExtensionList<QvExtension*> m_contentExtensions;
+    mutable NumberedList<QvExtension*> m_contentExtensions;
     mutable std::map<QvExtension const*, Ignore> m_ignores;
-    mutable Qv::QvArray<Qv::QvSmartPtr<Listener>> m_listeners;
-    mutable NotificationRounds m_listenerRounds;
-    mutable NotificationRounds m_moduleRounds;
-    /// The children that go before each extension that leaves.
-    mutable NotificationRounds m_departures;
+    mutable Audience<Listener> m_listeners;
+
+    /// Extensions of which not everybody knows where they are, or whether they are ignored.
+    mutable std::vector<Qv::QvSmartPtr<QvExtension>> m_changed;
+    mutable bool m_isTelling = false;
+    /// Of which somebody hears right now.
+    mutable QvExtension* m_told = nullptr;
 };
 
 } // namespace QvSim

@@ -9,6 +9,7 @@
 namespace QvSim {
 
 class QvExtension;
+class QvObject;
 
 /// The process-wide index of live content: finds the extension behind a content id and tells listeners what happens to
 /// whatever extension holds an id. Extensions enter it when they are constructed and leave it when they are destroyed;
@@ -49,10 +50,13 @@ public:
     /// registered as they are.
     static void replaceExtension(QvExtension* replaced, QvExtension* replacing);
 
-    /// Counts, for an extension and everything below it, who wants it to be treated as absent. Lookups still find it.
+    /// Counts, for an extension and everything below it, who wants it to be treated as absent. What comes into an
+    /// object shares the count of that until it leaves. Lookups still find it.
     static void ignoreExtension(QvExtension* extension);
     static void unignoreExtension(QvExtension* extension);
     static bool isIgnored(QvExtension* extension);
+    /// An extension has come into an object, or has left one.
+    static void _updateOwner(QvExtension* extension, QvObject const* formerOwner);
 
     static bool isRegistered(QvContentID const& id);
     /// Null when no extension has the id.

@@ -362,7 +362,7 @@ void ApplicationObject::removeContent(QvExtension* extension)
         }
     }
     m_contentDispatcher->removeExtension(extension);
-    m_extensions.remove(extension);
+    m_extensions.take(extension);
 }
 
 // Network

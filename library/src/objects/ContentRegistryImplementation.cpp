@@ -1,6 +1,7 @@
 #include "ContentRegistryImplementation.h"
 
 #include "QvPlatform/Log.h"
+#include "objects/ExtensionTree.h"
 #include "objects/QvObject.h"
 
 #include <mutex>
@@ -192,6 +193,7 @@ void ContentRegistryImplementation::_unregisterRecursive(QvExtension* extension)
             _unregisterRecursive(object->getExtension(i));
         }
     }
+    m_ignores.erase(extension);
     ExtensionInfo const* const info = findInfo(extension);
     if (!info) {
         return;
@@ -220,7 +222,7 @@ bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, Qv
     _unregisterRawID(former.rawID, former.extension);
 
     Words const rawID = extension->getContentID().getRawIDAsWords();
-    auto const [current, isNew] = m_extensions.try_emplace(id, ExtensionInfo{extension, rawID, former.ignoreCount});
+    auto const [current, isNew] = m_extensions.try_emplace(id, ExtensionInfo{extension, rawID});
     if (QvExtension const* const holder = current->second.extension; holder != extension) {
         Qv::LogDebug("QvContentRegistry::updateExtensionId: trying to update ID for extension %s, already registered "
                      "for %s.\n",
@@ -250,45 +252,50 @@ void ContentRegistryImplementation::replaceExtension(QvExtension* replaced, QvEx
 
 // Ignoring
 
-void ContentRegistryImplementation::ignoreExtension(QvExtension* extension)
+std::int32_t ContentRegistryImplementation::countIgnores(QvExtension const* extension) const
 {
-    if (extension) {
-        std::lock_guard const lock(m_mutex);
-        _ignoreImplementation(extension);
+    std::int32_t count = 0;
+    for (; extension && !m_ignores.empty(); extension = extension->getOwner()) {
+        auto const own = m_ignores.find(extension);
+        count += own != m_ignores.end() ? own->second : 0;
+    }
+    return count;
+}
+
+void ContentRegistryImplementation::ignoreExtension(QvExtension* extension, std::int32_t change)
+{
+    if (!extension) {
+        return;
+    }
+    std::lock_guard const lock(m_mutex);
+    if ((m_ignores[extension] += change) == 0) {
+        m_ignores.erase(extension);
+    }
+    _ignoreImplementation(extension, change);
+}
+
+void ContentRegistryImplementation::updateOwner(QvExtension* extension, QvObject const* formerOwner)
+{
+    std::lock_guard const lock(m_mutex);
+    std::int32_t const change = countIgnores(extension->getOwner()) - countIgnores(formerOwner);
+    if (change != 0) {
+        _ignoreImplementation(extension, change);
     }
 }
 
-void ContentRegistryImplementation::_ignoreImplementation(QvExtension* extension)
+/// Tells of the extension, and of all that is below it, what a change of their counts has made of them.
+void ContentRegistryImplementation::_ignoreImplementation(QvExtension* extension, std::int32_t change)
 {
-    ExtensionInfo* const info = findInfo(extension);
-    if (info && ++info->ignoreCount == 1) {
-        _notifyListeners(extension->getContentID().getRuntimeIDAsWords(),
-            [&](Listener& listener) { listener.onIgnoreChanged(extension, true); });
-    }
+    std::int32_t const count = countIgnores(extension);
+    bool const ignored = count > 0;
     QvObject const* const object = extension->toObject();
-    for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
-        _ignoreImplementation(object->getExtension(i));
-    }
-}
-
-void ContentRegistryImplementation::unignoreExtension(QvExtension* extension)
-{
-    if (extension) {
-        std::lock_guard const lock(m_mutex);
-        _unignoreImplementation(extension);
-    }
-}
-
-void ContentRegistryImplementation::_unignoreImplementation(QvExtension* extension)
-{
-    ExtensionInfo* const info = findInfo(extension);
-    if (info && --info->ignoreCount == 0) {
+    auto const children = object ? holdChildren(*object) : std::vector<Qv::QvSmartPtr<QvExtension>>();
+    if (ignored != (count - change > 0) && findInfo(extension)) {
         _notifyListeners(extension->getContentID().getRuntimeIDAsWords(),
-            [&](Listener& listener) { listener.onIgnoreChanged(extension, false); });
+            [&](Listener& listener) { listener.onIgnoreChanged(extension, ignored); });
     }
-    QvObject const* const object = extension->toObject();
-    for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
-        _unignoreImplementation(object->getExtension(i));
+    for (auto const& child : children) {
+        _ignoreImplementation(child.get(), change);
     }
 }
 
@@ -298,8 +305,7 @@ bool ContentRegistryImplementation::isIgnored(QvExtension* extension)
         return false;
     }
     std::lock_guard const lock(m_mutex);
-    ExtensionInfo const* const info = findInfo(extension);
-    return info && info->ignoreCount > 0;
+    return countIgnores(extension) > 0 && findInfo(extension);
 }
 
 // Lookups

@@ -30,8 +30,9 @@ public:
     void unregisterExtension(QvExtension* extension);
     bool updateExtensionId(QvExtension* extension, QvContentID const& previousID);
     void replaceExtension(QvExtension* replaced, QvExtension* replacing);
-    void ignoreExtension(QvExtension* extension);
-    void unignoreExtension(QvExtension* extension);
+    /// Adds to the count of the extension, which covers all that is below it.
+    void ignoreExtension(QvExtension* extension, std::int32_t change);
+    void updateOwner(QvExtension* extension, QvObject const* formerOwner);
     bool isIgnored(QvExtension* extension);
     QvExtension* getExtension(QvContentID const& id);
     std::vector<QvExtension*> getExtensionsFromRawID(Words const& rawID);
@@ -43,7 +44,6 @@ private:
     {
         QvExtension* extension;
         Words rawID;
-        std::int32_t ignoreCount = 0;
     };
 
     /// A listener and the id to which it listens.
@@ -73,8 +73,7 @@ private:
 
     bool _registerRecursive(QvExtension* extension);
     void _unregisterRecursive(QvExtension* extension);
-    void _ignoreImplementation(QvExtension* extension);
-    void _unignoreImplementation(QvExtension* extension);
+    void _ignoreImplementation(QvExtension* extension, std::int32_t change);
     void _beginDelayListeners();
     void _endDelayListeners();
     void _registerRawID(Words const& rawID, QvExtension* extension);
@@ -86,6 +85,7 @@ private:
     void applyChange(Registration const& registration, bool add);
     bool isWithdrawn(Registration const& registration) const;
     ExtensionInfo* findInfo(QvExtension const* extension);
+    std::int32_t countIgnores(QvExtension const* extension) const;
 
     QvPlatform::Mutex m_mutex;
     std::unordered_map<Words, std::unordered_set<Listener*>, RuntimeIDHasher> m_listeners;
@@ -94,6 +94,9 @@ private:
     std::unordered_map<Registration, bool, RegistrationHasher> m_delayed;
     std::unordered_map<Words, ExtensionInfo, RuntimeIDHasher> m_extensions;
     std::unordered_multimap<Words, QvExtension*, ExtensionHashHasher> m_rawIDs;
+    /// How often each extension was ignored itself. So whatever comes into an ignored object, or leaves it, is counted
+    /// right.
+    std::unordered_map<QvExtension const*, std::int32_t> m_ignores;
 };
 
 } // namespace QvSim

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <utility>
 
 namespace QvSim {
 
@@ -21,8 +22,6 @@ namespace {
 QvUuid const kConfigurationType("48e129a4-935b-4ead-8d55-6cb58c6bad92");
 QvUuid const kRoleType("2e28c388-82a6-4942-a147-fc25e50485cc");
 
-using Children = std::vector<Qv::QvSmartPtr<QvExtension>>;
-
 /// Configurations and roles speak of the other children, so the modules receive them after those.
 int groupOf(QvExtension const& extension)
 {
@@ -30,11 +29,17 @@ int groupOf(QvExtension const& extension)
     return type == kRoleType ? 2 : type == kConfigurationType ? 1 : 0;
 }
 
-Children childrenInOrder(QvObject const& object)
+/// Good for a walk with hooks: the dispatcher keeps what leaves an object that it follows until everybody has heard.
+std::vector<QvExtension*> childrenInOrder(QvObject const& object)
 {
-    Children children = holdChildren(object);
-    std::stable_sort(children.begin(), children.end(),
-        [](auto const& left, auto const& right) { return groupOf(*left) < groupOf(*right); });
+    std::vector<QvExtension*> children(object.getExtensionCount());
+    for (std::size_t i = 0; i < children.size(); ++i) {
+        children[i] = object.getExtension(i);
+    }
+    auto const isBefore = [](QvExtension* left, QvExtension* right) { return groupOf(*left) < groupOf(*right); };
+    if (!std::is_sorted(children.begin(), children.end(), isBefore)) {
+        std::stable_sort(children.begin(), children.end(), isBefore);
+    }
     return children;
 }
 
@@ -69,22 +74,19 @@ void QvContentDispatcher::addExtension(QvExtension* extension)
     if (!extension || m_topLevelExtensions.contains(extension) || implementationAs<ISimulatorModule>(extension)) {
         return;
     }
-    if (_contains(extension)) {
+    if (isBelowTopLevel(extension) && m_known.contains(extension)) {
         Qv::LogError("QvContentDispatcher::addExtension: Invalid content. Extension '%s' is already in the content.\n",
             extension->getName().c_str());
     }
     m_topLevelExtensions.add(extension);
-    _notifyAdd(extension, false, true, isContent(extension));
+    tell(extension);
 }
 
 void QvContentDispatcher::removeExtension(QvExtension* extension)
 {
-    if (!extension || !m_topLevelExtensions.contains(extension)) {
-        return;
+    if (auto const removed = m_topLevelExtensions.take(extension)) {
+        tell(extension);
     }
-    Qv::QvSmartPtr<QvExtension> const removed(extension);
-    m_topLevelExtensions.remove(extension);
-    _notifyRemove(extension, false, false);
 }
 
 void QvContentDispatcher::removeAllExtensions()
@@ -92,6 +94,16 @@ void QvContentDispatcher::removeAllExtensions()
     while (!m_topLevelExtensions.empty()) {
         removeExtension(m_topLevelExtensions.last().get());
     }
+}
+
+void QvContentDispatcher::onExtensionAdded(QvObject*, QvExtension* extension)
+{
+    tell(extension);
+}
+
+void QvContentDispatcher::onExtensionRemoved(QvObject*, QvExtension* extension)
+{
+    tell(extension);
 }
 
 Qv::QvArray<QvExtension*> const& QvContentDispatcher::getAllExtensions() const
@@ -109,12 +121,12 @@ Qv::QvArray<QvExtension*> const& QvContentDispatcher::getAllContentExtensions() 
 bool QvContentDispatcher::_contains(QvExtension* extension) const
 {
     std::lock_guard const lock(m_lock);
-    return m_allExtensions.contains(extension);
+    return m_known.contains(extension);
 }
 
 bool QvContentDispatcher::_contains(QvObject* object) const
 {
-    return m_objects.contains(object);
+    return isOffered(object);
 }
 
 void QvContentDispatcher::fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state)
@@ -122,368 +134,419 @@ void QvContentDispatcher::fillSimulationState(Qv::QvSmartPtr<QvSimulationState> 
     state->add(getAllContentExtensions());
 }
 
-void QvContentDispatcher::tellListeners(void (Listener::*hook)(QvExtension*), QvExtension* extension) const
+bool QvContentDispatcher::isBelowTopLevel(QvExtension const* extension) const
 {
-    // Whoever unregisters himself in his own hook may have no other owner.
-    auto const listeners = m_listeners;
-    m_listenerRounds.run(extension, [&](std::size_t i) {
-        if (i >= listeners.size()) {
-            return false;
-        }
-        if (std::find(m_listeners.begin(), m_listeners.end(), listeners[i]) != m_listeners.end()) {
-            (*listeners[i].*hook)(extension);
-        }
-        return true;
-    });
+    do {
+        extension = extension->getOwner();
+    } while (extension && !m_topLevelExtensions.contains(extension));
+    return extension != nullptr;
 }
 
-/// Everybody first hears the rest of what came before. False when that has taken the extension elsewhere.
-bool QvContentDispatcher::settle(QvExtension const* extension) const
-{
-    QvObject const* const owner = extension->getOwner();
-    for (NotificationRounds* const rounds : {&m_departures, &m_listenerRounds, &m_moduleRounds}) {
-        rounds->finish(extension);
-    }
-    return extension->getOwner() == owner;
-}
+// Changes
 
-/// Enters the extension in the lists. False when it is there already, or a listener has sent it away.
-bool QvContentDispatcher::enter(QvExtension* extension, bool content) const
+/// While somebody hears of one change, the next ones wait.
+class QvContentDispatcher::Telling
 {
-    auto const [stay, isNew] = m_stays.try_emplace(extension);
-    if (!isNew) {
-        return false;
-    }
-    std::uint64_t const arrival = stay->second.arrival = ++m_lastNumber;
-    tellListeners(&Listener::onExtensionAdded, extension);
-    if (!isHereSince(arrival, extension)) {
-        return false;
-    }
+public:
+    explicit Telling(QvContentDispatcher const& dispatcher)
+        : m_dispatcher(dispatcher)
+        , m_owner(dispatcher._getRefCountData()->getRefCount() > 0 ? &dispatcher : nullptr)
+        , m_isOutermost(!std::exchange(dispatcher.m_isTelling, true))
+        , m_formerlyTold(dispatcher.m_told)
     {
-        std::lock_guard const lock(m_lock);
-        m_allExtensions.add(extension);
-        if (content) {
-            m_contentExtensions.add(extension);
+    }
+
+    Telling(Telling const&) = delete;
+    Telling& operator=(Telling const&) = delete;
+
+    ~Telling()
+    {
+        m_dispatcher.m_isTelling = !m_isOutermost;
+        m_dispatcher.m_told = m_formerlyTold;
+    }
+
+    bool isOutermost() const { return m_isOutermost; }
+
+private:
+    QvContentDispatcher const& m_dispatcher;
+    /// A hook may remove the seat that owns the dispatcher.
+    Qv::QvSmartPtr<QvContentDispatcher const> m_owner;
+    bool m_isOutermost;
+    QvExtension* m_formerlyTold;
+};
+
+/// Makes the call, and then has everybody hear of all that has changed. Does only the first from inside a hook: whoever
+/// called that does the rest.
+template <class Call>
+void QvContentDispatcher::tellAfter(Call const& call) const
+{
+    // What everybody knows to be gone may die at the end, which calls hooks again.
+    std::vector<Qv::QvSmartPtr<QvExtension>> told;
+    Telling const telling(*this);
+    call();
+    if (!telling.isOutermost()) {
+        return;
+    }
+    for (std::size_t next = 0;;) {
+        if (next < m_changed.size()) {
+            update(m_changed[next++].get());
+        } else if (auto const module = m_modules.getNextNew()) {
+            offerContent(*module);
+        } else if (auto const listener = m_listeners.getNextNew()) {
+            listContent(*listener);
+        } else {
+            break;
         }
     }
-    if (joinsAccumulation(extension)) {
+    told.swap(m_changed);
+}
+
+void QvContentDispatcher::tell(QvExtension* changed) const
+{
+    if (m_isTelling) {
+        m_changed.emplace_back(changed);
+    } else {
+        tellAfter([&] { update(changed); });
+    }
+}
+
+/// Compares what everybody knows of the extension with what it has come to.
+void QvContentDispatcher::update(QvExtension* extension) const
+{
+    auto const known = m_known.find(extension);
+    auto place = placeOf(extension);
+    if (known != m_known.end()) {
+        if (place == known->second.object) {
+            updateIgnore(extension, known->second);
+            return;
+        }
+        _notifyRemove(extension);
+        place = placeOf(extension);
+    }
+    if (place) {
+        _notifyAdd(extension, *place, isContentIn(*place, extension));
+    }
+}
+
+void QvContentDispatcher::updateIgnore(QvExtension* extension, Known& known) const
+{
+    bool const isIgnored = getIgnoreCount(extension) > 0;
+    if (isIgnored == known.isIgnored) {
+        return;
+    }
+    if (isIgnored) {
+        gatherChanges(extension, m_ignores.at(extension).accumulate);
+        if (known.isOffered) {
+            _notifyIgnore(extension);
+        }
+        known.isIgnored = true;
+        QvContentRegistry::ignoreExtension(extension);
+    } else {
+        known.isIgnored = false;
+        QvContentRegistry::unignoreExtension(extension);
+        if (isOpen(known.object)) {
+            _notifyUnignore(extension);
+        }
+        gatherChanges(extension, gathersChanges(extension, known.object));
+    }
+}
+
+/// The object through which the extension is in the content, null for a top-level extension; nothing when it is not.
+std::optional<QvObject const*> QvContentDispatcher::placeOf(QvExtension const* extension) const
+{
+    if (m_topLevelExtensions.contains(extension)) {
+        return nullptr;
+    }
+    QvObject const* const owner = extension->getOwner();
+    return owner && m_known.contains(owner) ? std::optional(owner) : std::nullopt;
+}
+
+bool QvContentDispatcher::isOffered(QvExtension const* extension) const
+{
+    auto const known = m_known.find(extension);
+    return known != m_known.end() && known->second.isOffered;
+}
+
+/// The modules are offered what comes into the object, or to the top level for null.
+bool QvContentDispatcher::isOpen(QvObject const* object) const
+{
+    return !object || isOffered(object);
+}
+
+/// The children of whose place in the extension everybody has heard.
+QvContentDispatcher::Extensions QvContentDispatcher::knownChildren(QvExtension const* extension) const
+{
+    QvObject const* const object = extension->toObject();
+    Extensions children = object ? childrenInOrder(*object) : Extensions();
+    std::erase_if(children, [&](QvExtension const* child) {
+        auto const known = m_known.find(child);
+        return known == m_known.end() || known->second.object != object;
+    });
+    return children;
+}
+
+bool QvContentDispatcher::isContentIn(QvObject const* object, QvExtension const* extension) const
+{
+    if (!object) {
+        return isContent(extension);
+    }
+    if (isOpen(object)) {
+        return m_known.at(object).childrenAreContent;
+    }
+    while (object && !isContent(object)) {
+        object = object->getOwner();
+    }
+    return object != nullptr;
+}
+
+// Passes through an extension and all that is below it. Hooks may move children meanwhile: their own turn comes later.
+
+void QvContentDispatcher::_notifyAdd(QvExtension* extension, QvObject const* place, bool content) const
+{
+    Known& known = enterLists(extension, place, content);
+    if (known.isIgnored) {
+        tellListeners(&Listener::onExtensionIgnored, extension);
+    } else if (isOpen(place)) {
+        known.isOffered = true;
+        _addExtensionToModules(extension, nullptr);
+    }
+    if (QvObject* const object = extension->toObject()) {
+        object->registerListener(const_cast<QvContentDispatcher*>(this));
+        known.childrenAreContent = content;
+        for (QvExtension* const child : childrenInOrder(*object)) {
+            if (placeOf(child) == object && !m_known.contains(child)) {
+                _notifyAdd(child, object, content);
+            }
+        }
+    }
+}
+
+void QvContentDispatcher::_notifyRemove(QvExtension* extension) const
+{
+    Known const& known = m_known.at(extension);
+    if (known.isIgnored) {
+        QvContentRegistry::unignoreExtension(extension);
+        tellListeners(&Listener::onExtensionUnignored, extension);
+    }
+    for (Extensions children = knownChildren(extension); !children.empty(); children.pop_back()) {
+        _notifyRemove(children.back());
+    }
+    bool const wasOffered = known.isOffered;
+    leaveLists(extension);
+    tellListeners(&Listener::onExtensionRemoved, extension);
+    if (QvObject* const object = extension->toObject()) {
+        object->unregisterListener(const_cast<QvContentDispatcher*>(this));
+    }
+    if (wasOffered) {
+        _removeExtensionFromModules(extension, nullptr);
+    }
+}
+
+void QvContentDispatcher::_notifyIgnore(QvExtension* extension) const
+{
+    Known& known = m_known.at(extension);
+    if (known.isIgnored) {
+        tellListeners(&Listener::onExtensionUnignored, extension);
+    }
+    for (Extensions children = knownChildren(extension); !children.empty(); children.pop_back()) {
+        _notifyIgnore(children.back());
+    }
+    tellListeners(&Listener::onExtensionIgnored, extension);
+    if (std::exchange(known.isOffered, false)) {
+        _removeExtensionFromModules(extension, nullptr);
+    }
+}
+
+void QvContentDispatcher::_notifyUnignore(QvExtension* extension) const
+{
+    Known& known = m_known.at(extension);
+    if (known.isIgnored) {
+        tellListeners(&Listener::onExtensionIgnored, extension);
+        return;
+    }
+    known.isOffered = true;
+    known.childrenAreContent = true;
+    _addExtensionToModules(extension, nullptr);
+    tellListeners(&Listener::onExtensionUnignored, extension);
+    for (QvExtension* const child : knownChildren(extension)) {
+        _notifyUnignore(child);
+    }
+}
+
+QvContentDispatcher::Known& QvContentDispatcher::enterLists(
+    QvExtension* extension, QvObject const* place, bool content) const
+{
+    tellListeners(&Listener::onExtensionAdded, extension);
+    Known known{place};
+    known.isIgnored = getIgnoreCount(extension) > 0;
+    std::unique_lock lock(m_lock);
+    known.number = m_allExtensions.add(extension);
+    if (content) {
+        known.contentNumber = m_contentExtensions.add(extension);
+    }
+    Known& entered = m_known.emplace(extension, known).first->second;
+    lock.unlock();
+
+    if (gathersChanges(extension, place)) {
         extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(true);
     }
-    return true;
+    if (known.isIgnored) {
+        QvContentRegistry::ignoreExtension(extension);
+    }
+    return entered;
 }
 
-bool QvContentDispatcher::isHereSince(std::uint64_t arrival, QvExtension const* extension) const
+void QvContentDispatcher::leaveLists(QvExtension* extension) const
 {
-    auto const stay = m_stays.find(extension);
-    return stay != m_stays.end() && stay->second.arrival == arrival;
-}
+    std::unique_lock lock(m_lock);
+    auto const known = m_known.find(extension);
+    m_allExtensions.take(known->second.number);
+    if (known->second.contentNumber) {
+        m_contentExtensions.take(known->second.contentNumber);
+    }
+    m_known.erase(known);
+    lock.unlock();
 
-void QvContentDispatcher::_notifyAdd(QvExtension* extension, bool offerAgain, bool modules, bool content) const
-{
-    if (!settle(extension) || (offerAgain ? !_contains(extension) : !enter(extension, content))) {
-        return;
-    }
-    // Hooks may take the extension out again, and ignore it or those above. What they do holds.
-    Stay& stay = m_stays.at(extension);
-    std::uint64_t const arrival = stay.arrival;
-    bool const insideIgnored = isCovered(extension->getOwner());
-    QvObject* const object = extension->toObject();
-    if (getIgnoreCount(extension) > 0) {
-        stay.isIgnored = true;
-        if (object) {
-            // What enters it from here on has to be marked as well.
-            object->registerListener(const_cast<QvContentDispatcher*>(this));
-        }
-        if (!insideIgnored) {
-            QvContentRegistry::ignoreExtension(extension);
-        }
-        tellListeners(&Listener::onExtensionIgnored, extension);
-    } else if (modules && !insideIgnored && !stay.offer) {
-        std::uint64_t const offer = stay.offer = ++m_lastNumber;
-        _addExtensionToModules(extension, m_modules);
-        if (offerAgain && offerOf(extension) == offer) {
-            tellListeners(&Listener::onExtensionUnignored, extension);
-        }
-    }
-
-    if (!object || !isHereSince(arrival, extension)) {
-        return;
-    }
-    if (!offerAgain) {
-        object->registerListener(const_cast<QvContentDispatcher*>(this));
-    }
-    m_objects[object] = content;
-    for (auto const& child : childrenInOrder(*object)) {
-        if (child->getOwner() == object && isHereSince(arrival, extension)) {
-            _notifyAdd(child.get(), offerAgain, modules, content);
-        }
+    Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
+    if (fields._isExtensionAccumulatingNotifications()) {
+        fields._setExtensionIsAccumulatingNotifications(false);
     }
 }
 
-void QvContentDispatcher::_notifyRemove(QvExtension* extension, bool ignore, bool insideIgnored) const
+void QvContentDispatcher::tellListeners(void (Listener::*hook)(QvExtension*), QvExtension* extension) const
 {
-    auto const present = m_stays.find(extension);
-    std::uint64_t const arrival = present != m_stays.end() ? present->second.arrival : 0;
-    m_departures.finish(extension);
-    if (!isHereSince(arrival, extension)) {
-        return;
-    }
-    Stay former;
-    Children children;
-    auto const start = [&] {
-        auto const stay = m_stays.find(extension);
-        former = stay->second;
-        stay->second.offer = 0;
-        stay->second.isIgnored = false;
-        if (!ignore) {
-            m_stays.erase(stay);
-        }
-        if (QvObject* const object = extension->toObject()) {
-            m_objects.erase(object);
-            children = childrenInOrder(*object);
-            std::reverse(children.begin(), children.end());
-            if (!ignore) {
-                // Before the hooks: a child that they add now is no content any more.
-                object->unregisterListener(const_cast<QvContentDispatcher*>(this));
-            }
-        }
-    };
-    auto const endIgnore = [&] {
-        if (!insideIgnored) {
-            QvContentRegistry::unignoreExtension(extension);
-        }
-        tellListeners(&Listener::onExtensionUnignored, extension);
-    };
-    auto const leaveLists = [&] {
-        {
-            // An ignore may have made content of what was none: it leaves whatever it came as.
-            std::lock_guard const lock(m_lock);
-            m_contentExtensions.remove(extension);
-            m_allExtensions.remove(extension);
-        }
-        if (insideIgnored || former.isIgnored) {
-            extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(false);
-        }
-        tellListeners(&Listener::onExtensionRemoved, extension);
-    };
-
-    // A hook may bring the extension back at any step. It first leaves altogether then.
-    enum Step : std::size_t
-    {
-        kSettle,
-        kStart,
-        kEndIgnore,
-        kFirstChild
-    };
-    m_departures.run(extension, [&](std::size_t step) {
-        if (step == kSettle) {
-            m_listenerRounds.finish(extension);
-            m_moduleRounds.finish(extension);
-        } else if (step == kStart) {
-            start();
-        } else if (step == kEndIgnore) {
-            if (former.isIgnored) {
-                endIgnore();
-            }
-        } else if (std::size_t const child = step - kFirstChild; child < children.size()) {
-            _notifyRemove(children[child].get(), ignore, insideIgnored || former.isIgnored);
-        } else if (child == children.size()) {
-            if (ignore) {
-                tellListeners(&Listener::onExtensionIgnored, extension);
-            } else {
-                leaveLists();
-            }
-        } else if (child == children.size() + 1) {
-            if (former.offer) {
-                _removeExtensionFromModules(extension, m_modules);
-            }
-        } else {
-            return false;
-        }
-        return true;
-    });
-}
-
-void QvContentDispatcher::onExtensionAdded(QvObject* object, QvExtension* extension)
-{
-    _onHierarchyChanged(object, extension, true);
-}
-
-void QvContentDispatcher::onExtensionRemoved(QvObject* object, QvExtension* extension)
-{
-    _onHierarchyChanged(object, extension, false);
-}
-
-void QvContentDispatcher::_onHierarchyChanged(QvObject* object, QvExtension* child, bool added)
-{
-    bool const insideIgnored = isMarked(object);
-    // Another content may ignore the object, too.
-    bool const isIgnored = insideIgnored || QvContentRegistry::isIgnored(object);
-    if (!added) {
-        // Its object's implementation may have sent it away before anybody heard of it.
-        if (insideIgnored && m_stays.contains(child)) {
-            QvContentRegistry::unignoreExtension(child);
-        }
-        _notifyRemove(child, false, insideIgnored);
-        return;
-    }
-
-    auto const entry = m_objects.find(object);
-    // Without an entry the object is ignored, or about to be: its children do not reach the modules.
-    bool const isOpen = entry != m_objects.end();
-    bool content = isOpen && entry->second;
-    if (isIgnored || !isOpen) {
-        content = false;
-        for (QvExtension const* owner = object; owner && !content; owner = owner->getOwner()) {
-            content = isContent(owner);
-        }
-    }
-    if (insideIgnored) {
-        QvContentRegistry::ignoreExtension(child);
-    }
-    // Whoever heard of the mark may have taken the object out.
-    if (m_stays.contains(object)) {
-        _notifyAdd(child, false, isOpen && (!isIgnored || insideIgnored), content);
-    }
+    m_told = extension;
+    m_listeners.callAll([&](Listener& listener) { (listener.*hook)(extension); });
 }
 
 // Modules
 
-void QvContentDispatcher::_addExtensionToModules(QvExtension* extension, Modules const& modules) const
+/// To all modules, or to a new one alone.
+void QvContentDispatcher::_addExtensionToModules(QvExtension* extension, QvSimulatorModule* newModule) const
 {
-    m_moduleRounds.finish(extension);
+    m_told = extension;
     Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
     bool const wasManaged = fields.getManageCount() != 0;
-    Modules const told = modules;
-    m_moduleRounds.run(extension, [&](std::size_t step) {
-        if (step < told.size()) {
-            told[step]->addExtension(extension);
-        } else if (step == told.size() && !wasManaged && fields.getManageCount() > 0) {
-            // The implementation hears that it is active once all modules know it.
-            fields._activate();
-        }
-        return step < told.size() + 1;
-    });
+    if (newModule) {
+        newModule->addExtension(extension);
+    } else {
+        m_modules.callAll([&](QvSimulatorModule& module) { module.addExtension(extension); });
+    }
+    // The implementation hears that it is active once all modules know it.
+    if (!wasManaged && fields.getManageCount() > 0) {
+        fields._activate();
+    }
 }
 
-void QvContentDispatcher::_removeExtensionFromModules(QvExtension* extension, Modules const& modules) const
+/// From all modules, or from one alone that leaves.
+void QvContentDispatcher::_removeExtensionFromModules(QvExtension* extension, QvSimulatorModule* leavingModule) const
 {
-    m_moduleRounds.finish(extension);
+    m_told = extension;
     Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
-    Modules const told = modules;
-    m_moduleRounds.run(extension, [&](std::size_t step) {
-        if (step > told.size()) {
-            return false;
-        }
-        if (step > 0) {
-            told[step - 1]->removeExtension(extension);
-            return true;
-        }
-        std::int32_t const count = fields.getManageCount();
-        if (count > 0 && count == std::count_if(told.begin(), told.end(),
-                                      [&](auto const& module) { return module->hasManagedExtension(extension); })) {
+    if (std::int32_t const count = fields.getManageCount(); count > 0) {
+        auto const& modules = m_modules.getMembers();
+        auto const manages = [&](auto const& module) { return module->hasManagedExtension(extension); };
+        auto const leaving = leavingModule ? static_cast<std::ptrdiff_t>(leavingModule->hasManagedExtension(extension))
+                                           : std::count_if(modules.begin(), modules.end(), manages);
+        if (count == leaving) {
             fields._deactivate();
         }
-        return true;
-    });
+    }
+    if (leavingModule) {
+        leavingModule->removeExtension(extension);
+    } else {
+        m_modules.callAll([&](QvSimulatorModule& module) { module.removeExtension(extension); });
+    }
 }
 
 void QvContentDispatcher::registerModule(QvSmartInterface<ISimulatorModule> const& module)
 {
-    Qv::QvSmartPtr<QvSimulatorModule> const proxy(module ? module->getModuleProxy() : nullptr);
-    if (!proxy || std::find(m_modules.begin(), m_modules.end(), proxy) != m_modules.end()) {
-        return;
+    QvSimulatorModule* const proxy = module ? module->getModuleProxy() : nullptr;
+    if (proxy && !m_modules.contains(proxy)) {
+        m_modules.add(proxy);
+        tellAfter([] {});
     }
-    m_modules.push_back(proxy);
-    for (auto const& [extension, offer] : collectOffers(false)) {
-        // The module may move content about. What is offered from now on reaches it as it reaches the others.
-        if (offerOf(extension.get()) == offer) {
-            _addExtensionToModules(extension.get(), {proxy});
+}
+
+void QvContentDispatcher::offerContent(QvSimulatorModule& module) const
+{
+    for (QvExtension* const extension : collectOffered(false)) {
+        if (!m_modules.takesPart(&module)) {
+            return;
         }
+        _addExtensionToModules(extension, &module);
     }
 }
 
 void QvContentDispatcher::unRegisterModule(QvSmartInterface<ISimulatorModule> const& module)
 {
-    Qv::QvSmartPtr<QvSimulatorModule> const proxy(module ? module->getModuleProxy() : nullptr);
-    // Nothing new reaches it, whatever it does while it lets the content go.
-    if (!proxy || !m_modules.eraseOnce(proxy)) {
+    QvSimulatorModule* const proxy = module ? module->getModuleProxy() : nullptr;
+    if (!proxy || !m_modules.contains(proxy)) {
         return;
     }
-    for (auto const& [extension, offer] : collectOffers(true)) {
-        _removeExtensionFromModules(extension.get(), {proxy});
+    Qv::QvSmartPtr<QvSimulatorModule> const leaving(proxy);
+    if (!m_modules.remove(proxy)) {
+        return;
     }
-}
-
-std::uint64_t QvContentDispatcher::offerOf(QvExtension const* extension) const
-{
-    auto const stay = m_stays.find(extension);
-    return stay != m_stays.end() ? stay->second.offer : 0;
+    Extensions const offered = m_isTelling ? collectForLeaving() : collectOffered(true);
+    tellAfter([&] {
+        for (QvExtension* const extension : offered) {
+            _removeExtensionFromModules(extension, proxy);
+        }
+    });
 }
 
 /// What the modules have, in the stored order: the children behind their object, or before it.
-QvContentDispatcher::Offers QvContentDispatcher::collectOffers(bool childrenFirst) const
+QvContentDispatcher::Extensions QvContentDispatcher::collectOffered(bool childrenFirst) const
 {
-    Offers offers;
-    std::function<void(QvExtension*)> const collect = [&](QvExtension* extension) {
-        std::uint64_t const offer = offerOf(extension);
-        if (!offer) {
+    Extensions offered;
+    auto const collect = [&](auto const& self, QvExtension* extension) -> void {
+        if (!isOffered(extension)) {
             return;
         }
         if (!childrenFirst) {
-            offers.emplace_back(extension, offer);
+            offered.push_back(extension);
         }
         QvObject const* const object = extension->toObject();
         for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
-            collect(object->getExtension(i));
+            self(self, object->getExtension(i));
         }
         if (childrenFirst) {
-            offers.emplace_back(extension, offer);
+            offered.push_back(extension);
         }
     };
-    m_topLevelExtensions.forEach([&](auto const& extension) { collect(extension.get()); });
-    return offers;
+    for (auto const& extension : m_topLevelExtensions.get()) {
+        collect(collect, extension.get());
+    }
+    return offered;
+}
+
+/// What a module loses that a hook sends away. The tree may be ahead of what it knows, and nobody can say whether it
+/// has heard already of the extension that is being told.
+QvContentDispatcher::Extensions QvContentDispatcher::collectForLeaving() const
+{
+    Extensions offered;
+    if (m_told) {
+        offered.push_back(m_told);
+    }
+    auto const& all = getAllExtensions();
+    for (std::size_t i = all.size(); i-- > 0;) {
+        if (all[i] != m_told && isOffered(all[i])) {
+            offered.push_back(all[i]);
+        }
+    }
+    return offered;
 }
 
 // Ignores
 
 unsigned QvContentDispatcher::getIgnoreCount(QvExtension const* extension) const
 {
+    if (m_ignores.empty()) {
+        return 0;
+    }
     auto const entry = m_ignores.find(extension);
     return entry != m_ignores.end() && entry->second.extension.valid() ? entry->second.count : 0;
-}
-
-bool QvContentDispatcher::isCovered(QvExtension const* extension) const
-{
-    if (m_ignores.empty()) {
-        return false;
-    }
-    while (extension && getIgnoreCount(extension) == 0) {
-        extension = extension->getOwner();
-    }
-    return extension != nullptr;
-}
-
-/// True when the registry has marked the extension, as it marks all that is below an ignored one.
-bool QvContentDispatcher::isMarked(QvExtension const* extension) const
-{
-    for (; extension && !m_ignores.empty(); extension = extension->getOwner()) {
-        auto const stay = m_stays.find(extension);
-        if (stay != m_stays.end() && stay->second.isIgnored) {
-            return true;
-        }
-    }
-    return false;
-}
-
-/// An extension that is listed takes part in the ignore that covers it.
-bool QvContentDispatcher::joinsAccumulation(QvExtension const* extension) const
-{
-    if (getIgnoreCount(extension) > 0) {
-        return m_ignores.at(extension).accumulate;
-    }
-    return isCovered(extension->getOwner()) &&
-           extension->getOwner()->getFieldsContainer()->_isExtensionAccumulatingNotifications();
 }
 
 unsigned QvContentDispatcher::ignoreExtension(QvExtension* extension, bool accumulate) const
@@ -491,80 +554,100 @@ unsigned QvContentDispatcher::ignoreExtension(QvExtension* extension, bool accum
     if (!extension) {
         return 0;
     }
-    bool const isShown = _contains(extension) && !isCovered(extension);
     Ignore& ignore = m_ignores[extension];
     if (!ignore.extension.valid()) {
         ignore = {0, accumulate, extension};
     }
     unsigned const count = ++ignore.count;
-    if (count == 1 && _contains(extension)) {
-        visitExtensions(extension, [&](QvExtension* ignored) {
-            ignored->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(accumulate);
-        });
-    }
-    if (isShown) {
-        _notifyRemove(extension, true, false);
-        // A hook may have ended the ignore, or taken the extension out. If that is back, it came as an ignored one.
-        auto const stay = m_stays.find(extension);
-        if (stay != m_stays.end() && !stay->second.isIgnored && getIgnoreCount(extension) > 0) {
-            stay->second.isIgnored = true;
-            QvContentRegistry::ignoreExtension(extension);
-        }
+    if (count == 1 && m_known.contains(extension)) {
+        tell(extension);
     }
     return count;
 }
 
 unsigned QvContentDispatcher::unignoreExtension(QvExtension* extension) const
 {
-    unsigned const count = extension ? getIgnoreCount(extension) : 0;
-    if (count == 0) {
-        return 0;
-    }
+    unsigned const count = getIgnoreCount(extension);
     if (count > 1) {
         return m_ignores[extension].count = count - 1;
     }
-    m_ignores.erase(extension);
-    if (_contains(extension) && !isCovered(extension)) {
-        auto const stay = m_stays.find(extension);
-        if (stay != m_stays.end() && std::exchange(stay->second.isIgnored, false)) {
-            QvContentRegistry::unignoreExtension(extension);
+    if (count == 1) {
+        m_ignores.erase(extension);
+        if (m_known.contains(extension)) {
+            tell(extension);
         }
-        _notifyAdd(extension, true, true, true);
-        visitChildren(
-            extension,
-            [&](QvExtension* offered) {
-                bool const isOffered = getIgnoreCount(offered) == 0;
-                if (isOffered) {
-                    offered->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(false);
-                }
-                return isOffered;
-            },
-            true);
     }
     return 0;
+}
+
+/// An extension that comes into an object takes part in the ignore that covers it.
+bool QvContentDispatcher::gathersChanges(QvExtension const* extension, QvObject const* object) const
+{
+    if (getIgnoreCount(extension) > 0) {
+        return m_ignores.at(extension).accumulate;
+    }
+    return !isOpen(object) && object->getFieldsContainer()->_isExtensionAccumulatingNotifications();
+}
+
+/// Has the fields of an extension and of all below it gather their changes, or stop that. What is ignored itself below
+/// it does as its own ignore says.
+void QvContentDispatcher::gatherChanges(QvExtension* top, bool gather) const
+{
+    if (top->getFieldsContainer()->_isExtensionAccumulatingNotifications() == gather) {
+        return;
+    }
+    visitChildren(
+        top,
+        [&](QvExtension* extension) {
+            bool const isCovered = extension == top || getIgnoreCount(extension) == 0;
+            if (isCovered) {
+                extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(gather);
+            }
+            return isCovered;
+        },
+        true);
 }
 
 // Listeners
 
 void QvContentDispatcher::registerListener(Listener* listener) const
 {
-    Qv::QvSmartPtr<Listener> const added(listener);
-    if (!added || std::find(m_listeners.begin(), m_listeners.end(), added) != m_listeners.end()) {
-        return;
+    if (listener && !m_listeners.contains(listener)) {
+        m_listeners.add(listener);
+        tellAfter([] {});
     }
-    m_listeners.push_back(added);
-    std::lock_guard const lock(m_lock);
-    m_allExtensions.forEach([&](QvExtension* extension) { listener->onExtensionAdded(extension); });
+}
+
+void QvContentDispatcher::listContent(Listener& listener) const
+{
+    for (QvExtension* const extension : getAllExtensions()) {
+        if (!m_listeners.takesPart(&listener)) {
+            return;
+        }
+        m_told = extension;
+        listener.onExtensionAdded(extension);
+    }
 }
 
 void QvContentDispatcher::unregisterListener(Listener* listener) const
 {
-    Qv::QvSmartPtr<Listener> const removed(listener);
-    if (!removed || !m_listeners.eraseOnce(removed)) {
+    if (!listener || !m_listeners.contains(listener)) {
         return;
     }
-    std::lock_guard const lock(m_lock);
-    m_allExtensions.forEach([&](QvExtension* extension) { listener->onExtensionRemoved(extension); });
+    Qv::QvSmartPtr<Listener> const leaving(listener);
+    if (!m_listeners.remove(listener)) {
+        return;
+    }
+    tellAfter([&] {
+        // It may have heard already of the one that is being told.
+        if (m_told && !m_known.contains(m_told)) {
+            listener->onExtensionRemoved(m_told);
+        }
+        for (QvExtension* const extension : getAllExtensions()) {
+            m_told = extension;
+            listener->onExtensionRemoved(extension);
+        }
+    });
 }
 
 } // namespace QvSim

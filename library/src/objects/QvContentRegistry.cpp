@@ -38,12 +38,17 @@ void QvContentRegistry::replaceExtension(QvExtension* replaced, QvExtension* rep
 
 void QvContentRegistry::ignoreExtension(QvExtension* extension)
 {
-    ContentRegistryImplementation::instance().ignoreExtension(extension);
+    ContentRegistryImplementation::instance().ignoreExtension(extension, 1);
 }
 
 void QvContentRegistry::unignoreExtension(QvExtension* extension)
 {
-    ContentRegistryImplementation::instance().unignoreExtension(extension);
+    ContentRegistryImplementation::instance().ignoreExtension(extension, -1);
+}
+
+void QvContentRegistry::_updateOwner(QvExtension* extension, QvObject const* formerOwner)
+{
+    ContentRegistryImplementation::instance().updateOwner(extension, formerOwner);
 }
 
 bool QvContentRegistry::isIgnored(QvExtension* extension)

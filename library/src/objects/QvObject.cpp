@@ -12,6 +12,7 @@
 #include "objects/IAcceptSimulatorModule.h"
 #include "objects/IObject.h"
 #include "objects/QvContentDispatcher.h"
+#include "objects/QvContentRegistry.h"
 #include "training/QvQHLInterface.h"
 
 #include <algorithm>
@@ -316,6 +317,7 @@ void QvObject::_addExtensionToList(QvExtension* extension)
         m_children.insert(position, Child{ordinal, held});
     }
     extension->_setOwner(this);
+    QvContentRegistry::_updateOwner(extension, nullptr);
 
     // Each hook may send the child away, or even bring it back: whoever comes next knows that already.
     Place& place = m_places.at(extension);
@@ -387,6 +389,7 @@ void QvObject::_removeExtension(QvExtension* extension)
         m_children.erase(findChild(extension));
         leavePlace(extension);
     }
+    QvContentRegistry::_updateOwner(extension, this);
     if (QvObject* const object = extension->toObject()) {
         // Before anybody is told: listeners may end meanwhile, and must not stay with an object that lives on.
         std::lock_guard const lock(m_listenerLock);

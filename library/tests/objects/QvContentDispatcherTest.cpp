@@ -267,12 +267,12 @@ TEST_F(QvContentDispatcherTest, HooksMayChangeTheChildren)
         }
     };
     m_dispatcher->addExtension(m_parent.get());
-    EXPECT_EQ(take(), "+P+P+B+L+L+B-B-B+A+A+R+R");
+    EXPECT_EQ(take(), "+P+P+B+B+A+A+R+R+L+L-B-B");
     std::string listed;
     for (QvExtension const* const extension : m_dispatcher->getAllExtensions()) {
         listed += extension->getName();
     }
-    EXPECT_EQ(listed, "PLAR");
+    EXPECT_EQ(listed, "PARL");
 
     // What comes while its object leaves does not enter the content.
     module.onAdded = nullptr;
@@ -286,7 +286,7 @@ TEST_F(QvContentDispatcherTest, HooksMayChangeTheChildren)
     EXPECT_TRUE(m_dispatcher->getAllExtensions().empty());
 }
 
-/// Every module hears of every step, in the same order, and what returned is there once.
+/// Nobody hears of a way that ends where it began.
 TEST_F(QvContentDispatcherTest, ContentMayReturnFromInsideItsHooks)
 {
     auto const node = makeModule();
@@ -311,7 +311,7 @@ TEST_F(QvContentDispatcherTest, ContentMayReturnFromInsideItsHooks)
 
     moveOnce(module.onAdded);
     m_dispatcher->addExtension(m_parent.get());
-    EXPECT_EQ(take(), "+P+P+B+B-B-B+B+B+D+D+A+A+R+R");
+    EXPECT_EQ(take(), "+P+P+B+B+D+D+A+A+R+R");
     EXPECT_EQ(placesOfB(), 1);
     EXPECT_EQ(manageCount(), 2);
 
@@ -355,7 +355,7 @@ TEST_F(QvContentDispatcherTest, ModulesAndListenersMayLeaveFromTheirHooks)
         node = {};
     };
     m_dispatcher->addExtension(m_parent.get());
-    EXPECT_EQ(take(), "+P+P-P+B+D+A+R");
+    EXPECT_EQ(take(), "+P-P+P+B+D+A+R");
     EXPECT_EQ(m_dispatcher->getRegisteredModules().size(), 1u);
 }
 
