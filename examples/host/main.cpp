@@ -2,25 +2,32 @@
 // what happened.
 //
 //     example-host [seconds]
+//     example-host --master [seconds]    for slaves to follow
+//     example-host --slave               follows the master of this machine until that ends
 
+#include "Pace.h"
 #include "QvData/FieldBase.h"
 #include "QvMath/Transformation.h"
 #include "QvPlatform/Log.h"
 #include "application/QvApplication.h"
+#include "distribution/ExtensionBroadcaster.h"
+#include "distribution/NetworkConfiguration.h"
 #include "extensions/QvExtensionFactory.h"
 #include "objects/IMobile.h"
 #include "objects/QvObject.h"
 #include "orbits/Keys.h"
 
-#include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <optional>
 #include <stdexcept>
+#include <string>
+#include <vector>
 
 namespace {
 
+using QvSim::eCommunicationModel;
 using QvSim::QvExtension;
 using QvSim::QvObject;
 
@@ -45,106 +52,118 @@ Qv::QvSmartPtr<QvExtension> createBody(char const* name, double distance, double
     return body;
 }
 
-/// How well the frames keep to their pace.
-class Pace
-{
-public:
-    void onFrame()
-    {
-        auto const now = Clock::now();
-        if (m_frames++ > 0) {
-            double const deviation = std::abs(seconds(now - m_last) - 1 / kFrameRate);
-            m_largest = std::max(m_largest, deviation);
-            m_sum += deviation;
-        } else {
-            m_first = now;
-        }
-        m_last = now;
-    }
-
-    void print() const
-    {
-        int const periods = m_frames - 1;
-        if (periods < 1) {
-            return;
-        }
-        std::printf("\n%d frames in %.3f s: %.3f a second\n", periods, seconds(m_last - m_first),
-            periods / seconds(m_last - m_first));
-        std::printf(
-            "A frame was %.3f ms off its time on average, %.3f ms at most\n", 1000 * m_sum / periods, 1000 * m_largest);
-    }
-
-private:
-    using Clock = std::chrono::steady_clock;
-
-    static double seconds(Clock::duration duration) { return std::chrono::duration<double>(duration).count(); }
-
-    Clock::time_point m_first;
-    Clock::time_point m_last;
-    int m_frames = 0;
-    double m_sum = 0;
-    double m_largest = 0;
-};
-
 void printPositions(QvObject const& object, double time)
 {
-    auto const& mobile = *QvSim::implementationAs<QvSim::IMobile>(&object);
-    auto const position = QvMath::Transformation::getTranslationT(mobile.getWorldTransformField().getValue());
-    std::printf("%6.2f s  %-5s %8.1f %8.1f\n", time, object.getName().c_str(), position.x(), position.y());
+    if (auto const* const mobile = QvSim::implementationAs<QvSim::IMobile>(&object)) {
+        auto const position = QvMath::Transformation::getTranslationT(mobile->getWorldTransformField().getValue());
+        std::printf("%6.2f s  %-5s %8.1f %8.1f\n", time, object.getName().c_str(), position.x(), position.y());
+    }
     for (std::size_t index = 0; index < object.getExtensionCount(); ++index) {
-        printPositions(*object.getExtension(index)->toObject(), time);
+        if (QvObject const* const child = object.getExtension(index)->toObject()) {
+            printPositions(*child, time);
+        }
     }
 }
 
-void run(double duration)
+/// The content of all processes is this one's. Without a network it stays alone.
+void addContent(QvSim::QvApplication& application)
+{
+    Qv::QvSmartPtr<QvExtension> const earth = createBody("Earth", 0, 1);
+    Qv::QvSmartPtr<QvExtension> const moon = createBody("Moon", 384.4, 10);
+    earth->toObject()->add(moon.get());
+    moon->toObject()->add(createBody("Probe", 1.8, 0.5).get());
+    application.add(earth.get());
+    QvSim::ExtensionBroadcaster(&application).pushExtension(earth.get());
+}
+
+/// With its first settings the network reaches the processes of this machine.
+void joinNetwork(QvSim::QvApplication& application, eCommunicationModel role)
+{
+    application.setCommunicationModel(role);
+    application.add(create(QvSim::NetworkConfiguration::kFactoryKey).get());
+}
+
+struct Options
+{
+    /// None without a network.
+    std::optional<eCommunicationModel> role;
+    double duration = 5;
+};
+
+void run(Options const& options)
 {
     // Without this the library also tells which optional plug-ins it did not find.
     Qv::LogSetLevel(Qv::eLogError);
     auto const application = QvSim::QvApplication::create();
     application->setSimulationFrameRate(kFrameRate);
-
-    Qv::QvSmartPtr<QvExtension> const earth = createBody("Earth", 0, 1);
-    Qv::QvSmartPtr<QvExtension> const moon = createBody("Moon", 384.4, 10);
-    earth->toObject()->add(moon.get());
-    moon->toObject()->add(createBody("Probe", 1.8, 0.5).get());
+    if (options.role) {
+        joinNetwork(*application, *options.role);
+    }
     application->insertModule(QvSim::QvSmartInterface<QvSim::ISimulatorModule>(create(Orbits::kModuleKey)));
-    application->add(earth.get());
+    if (application->isMaster()) {
+        addContent(*application);
+        std::printf("The moon circles the earth in 10 seconds, a probe circles the moon in half a second.\n"
+                    "Running for %g seconds at %g frames a second; positions are in thousands of kilometres.\n\n",
+            options.duration, kFrameRate);
+    } else {
+        std::printf("Waiting for a master; its content follows within some seconds.\n\n");
+    }
+    std::printf("    time  body         x        y\n");
 
-    std::printf("The moon circles the earth in 10 seconds, a probe circles the moon in half a second.\n"
-                "Running for %g seconds at %g frames a second; positions are in thousands of kilometres.\n\n"
-                "    time  body         x        y\n",
-        duration, kFrameRate);
-    Pace pace;
+    Pace pace(kFrameRate);
     double nextReport = 0;
-    while (application->getSimulationTime() < duration && application->update()) {
+    while (application->update()) {
         pace.onFrame();
-        if (application->getSimulationTime() >= nextReport) {
-            printPositions(*earth->toObject(), application->getSimulationTime());
-            nextReport += 1;
+        double const time = application->getSimulationTime();
+        if (time >= nextReport) {
+            for (std::size_t index = 0; index < application->getExtensionCount(); ++index) {
+                if (QvObject const* const object = application->getExtension(index)->toObject()) {
+                    printPositions(*object, time);
+                }
+            }
+            nextReport = std::floor(time) + 1;
+        }
+        if (application->isMaster() && time >= options.duration) {
+            application->sendExitApplicationRequest(QvSim::QvApplication::kExitAll);
         }
     }
     pace.print();
 }
 
-/// Not a number when the text is none.
-double readSeconds(char const* text)
+/// Nothing when they make no sense.
+std::optional<Options> readOptions(std::vector<std::string> arguments)
 {
-    char* end = nullptr;
-    double const seconds = std::strtod(text, &end);
-    return *text != '\0' && *end == '\0' ? seconds : std::nan("");
+    Options options;
+    if (!arguments.empty() && arguments[0] == "--slave" && arguments.size() == 1) {
+        options.role = eCommunicationModel::kSlave;
+        return options;
+    }
+    if (!arguments.empty() && arguments[0] == "--master") {
+        options.role = eCommunicationModel::kMaster;
+        options.duration = 60;
+        arguments.erase(arguments.begin());
+    }
+    if (!arguments.empty()) {
+        char* end = nullptr;
+        options.duration = std::strtod(arguments[0].c_str(), &end);
+        if (arguments.size() > 1 || *end != '\0' || !(options.duration > 0)) {
+            return {};
+        }
+    }
+    return options;
 }
 
 } // namespace
 
 int main(int argumentCount, char** arguments)
 {
-    double const duration = argumentCount > 1 ? readSeconds(arguments[1]) : 5;
-    if (!(duration > 0)) {
-        std::fprintf(stderr, "Usage: %s [seconds]\n", arguments[0]);
+    std::optional<Options> const options = readOptions({arguments + 1, arguments + argumentCount});
+    if (!options) {
+        std::fprintf(stderr, "Usage: %s [--master] [seconds]\n       %s --slave\n", arguments[0], arguments[0]);
         return EXIT_FAILURE;
     }
     try {
-        run(duration);
+        run(*options);
     } catch (std::exception const& problem) {
         std::fprintf(stderr, "%s\n", problem.what());
         return EXIT_FAILURE;
