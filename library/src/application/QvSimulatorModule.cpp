@@ -242,6 +242,7 @@ void QvSimulatorModule::_sortManagedExtensions()
 {
     QvScopedProfilingSection const section(getApplicationContext().getProfiler(), kSortExtensionsSection);
     QvExtensionSorter& sorter = QvExtensionSorter::instance();
+    sorter.build();
     if (m_managedListChanged || m_sorterBuildNumber != sorter.getLastBuildNumber()) {
         sorter.sortExtensions(m_managedExtensions);
         m_managedListChanged = false;

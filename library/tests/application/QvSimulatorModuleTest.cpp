@@ -1,10 +1,12 @@
 #include "application/QvSimulatorModule.h"
 
+#include "Qv/QvConnection.h"
 #include "RecordedLog.h"
 #include "application/ApplicationContext.h"
 #include "application/QvSimulatorModuleSequence.h"
 #include "extensions/IApplicationInternal.h"
 #include "extensions/ISimulatorModule.h"
+#include "extensions/QvExtensionSorter.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "state/QvExtensionState.h"
 
@@ -129,6 +131,28 @@ TEST_F(QvSimulatorModuleTest, ManagedExtensionsAreCountedEachTime)
     Qv::QvSmartPtr<QvExtension> const stranger(new QvExtension);
     EXPECT_FALSE(node(module)._removeManagedExtension(stranger.get()));
     EXPECT_EQ(node(module).getManagedExtensions().size(), 1u);
+}
+
+TEST_F(QvSimulatorModuleTest, AConnectionThatIsMadeLaterChangesTheOrder)
+{
+    auto const node = make("module");
+    auto& module = static_cast<QvSimulatorModule&>(*node);
+    Qv::QvSmartPtr<QvExtension> const sink(new QvExtension), source(new QvExtension);
+    for (auto const& extension : {sink, source}) {
+        QvSim::QvExtensionSorter::instance().addExtension(extension.get());
+        module._addManagedExtension(extension.get());
+    }
+    module._sortManagedExtensions();
+    ASSERT_EQ(module.getManagedExtensions()[0], sink);
+
+    auto* const output = source->addOutput("out", QvData::Types::kDoubleType, 0);
+    auto* const input = sink->addInput("in", QvData::Types::kDoubleType, 0);
+    Qv::QvConnection const connection(output, input, false);
+    module._sortManagedExtensions();
+    EXPECT_EQ(module.getManagedExtensions()[0], source);
+    for (auto const& extension : {sink, source}) {
+        QvSim::QvExtensionSorter::instance().removeExtension(extension.get());
+    }
 }
 
 TEST_F(QvSimulatorModuleTest, ItsStateHoldsNoFieldValues)
