@@ -24,8 +24,6 @@ public:
         : m_source(source)
         , m_sink(sink)
     {
-        m_sourceNode = source->getOwnerExtension();
-        m_sinkNode = sink->getOwnerExtension();
         _addToSorter();
     }
 

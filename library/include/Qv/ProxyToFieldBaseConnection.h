@@ -12,8 +12,6 @@ public:
     ~ProxyToFieldBaseConnection() override;
 
     char const* getClassName() const override;
-    QvSim::QvExtension* getSourceNode() const override;
-    QvSim::QvExtension* getSinkNode() const override;
     QvData::FieldBase* getSource() const override;
     QvData::FieldBase* getSink() const override;
     void _onProxyChange() override;

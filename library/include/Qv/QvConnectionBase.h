@@ -2,6 +2,7 @@
 
 #include "Qv/QvBase.h"
 
+#include <cstdint>
 #include <memory>
 #include <vector>
 
@@ -13,6 +14,7 @@ class FieldBase;
 
 namespace QvSim {
 
+class ExtensionGraph;
 class QvExtension;
 
 } // namespace QvSim
@@ -36,6 +38,7 @@ public:
     QvConnectionBase(QvConnectionBase const&) = delete;
     QvConnectionBase& operator=(QvConnectionBase const&) = delete;
 
+    // The extensions that the fields belong to now: they may move with the containers around them.
     virtual QvSim::QvExtension* getSourceNode() const;
     virtual QvSim::QvExtension* getSinkNode() const;
     virtual QvData::FieldBase* getSource() const = 0;
@@ -59,8 +62,16 @@ public:
 
     bool isFeedback() const { return m_feedback; }
 
+    // Whoever hears of these may delete the connection.
     void _addToSorter();
     void _removeFromSorter();
+
+    // For the sorter. False when somebody who heard of it has deleted the connection.
+    bool _joinFields();
+    bool _leaveFields();
+
+    /// 0 while the sorter does not know the connection.
+    std::uint64_t _getSorterNumber() const { return m_sorterNumber; }
 
 protected:
     /// Leaves the sorter until _addToSorter().
@@ -69,14 +80,13 @@ protected:
     void transferNow(QvData::FieldBase const* changed);
 
     bool m_feedback = false;
-    QvSim::QvExtension* m_sourceNode = nullptr;
-    QvSim::QvExtension* m_sinkNode = nullptr;
     QvConnectionFunctor* m_functor = nullptr;
     bool m_inSorter = false;
     bool m_outputToParameter = false;
 
 private:
     friend class QvData::FieldBase;
+    friend class QvSim::ExtensionGraph;
 
     struct WithdrawnEnds;
 
@@ -85,6 +95,7 @@ private:
     // Whether source and sink have it in their lists. They set this, and need not search.
     bool m_isListedBySource = false;
     bool m_isListedBySink = false;
+    std::uint64_t m_sorterNumber = 0;
 };
 
 /// Has each connection move its whole value. A transfer may end others of them.

@@ -15,6 +15,9 @@ public:
     ~QvSimQueuedConnection() override;
 
     char const* getClassName() const override;
+    // Null: its values cross from one frame to the next, whatever the order of the extensions.
+    QvSim::QvExtension* getSourceNode() const override;
+    QvSim::QvExtension* getSinkNode() const override;
     QvData::FieldBase* getSource() const override;
     QvData::FieldBase* getSink() const override;
 

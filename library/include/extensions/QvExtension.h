@@ -41,6 +41,7 @@ class Reference;
 namespace QvSim {
 
 class ApplicationContext;
+class ExtensionGraph;
 class IExtension;
 class QvExtensionState;
 class QvObject;
@@ -251,6 +252,7 @@ protected:
     void _unregisterForDestruction() noexcept;
 
 private:
+    friend class ExtensionGraph;
     friend class IExtension;
 
     /// Owned. No smart pointer: fields that leave the tree while it is deleted still ask for it.
@@ -269,6 +271,8 @@ private:
     mutable QvPlatform::Mutex m_errorLock;
     mutable QvPlatform::Mutex m_infoLock;
     bool m_restoring = false;
+    /// The extension's number in the sorter's graph, which alone uses it.
+    std::uint32_t m_sorterNode = ~std::uint32_t();
 };
 
 } // namespace QvSim

@@ -9,10 +9,7 @@
 #include <cstdint>
 #include <functional>
 #include <iosfwd>
-#include <map>
-#include <unordered_map>
-#include <unordered_set>
-#include <utility>
+#include <memory>
 #include <vector>
 
 namespace Qv {
@@ -29,13 +26,15 @@ class FieldBase;
 
 namespace QvSim {
 
+class ExtensionGraph;
 class QvExtension;
 class QvObject;
 
 /// Knows every live connection of the process and the extensions of its applications, and puts these into the order in
 /// which they feed each other: whoever updates them in this order works with the values of the same frame.
 ///
-/// Any thread may call. Listeners and visitors are called with the sorter locked for others.
+/// Any thread may call, but asks about a field or an extension only on the thread that this belongs to. Listeners and
+/// visitors are called without a lock: they may ask the sorter, make connections and end them.
 class QvExtensionSorter
 {
 public:
@@ -45,7 +44,7 @@ public:
         std::uint64_t registrationNumber;
     };
 
-    /// Hears of every connection of the process.
+    /// Hears of every connection of the process, on the thread that makes or ends it.
     class Listener : public Qv::QvRefCount
     {
     public:
@@ -87,6 +86,7 @@ public:
     /// The graph as a Graphviz text.
     std::ostream& toDot(std::ostream& out) const;
 
+    // In the order in which the connections were made. One from the extension to itself stands twice among all.
     void getConnections(Connections& out) const;
     Connections getConnections(QvExtension* extension) const;
     Connections getConnectionsFrom(QvExtension* extension) const;
@@ -103,102 +103,33 @@ public:
     // Called by the connections.
     void _addConnection(Qv::QvConnectionBase* connection);
     void _removeConnection(Qv::QvConnectionBase* connection);
+    /// An end of the connection has come to another extension, or the connection has changed its part in the order.
+    void _updateConnection(Qv::QvConnectionBase* connection);
 
-    /// The listener hears at once of all connections, as if they were just added or removed.
+    /// The listener hears at once of all connections, as if they were just added or removed. No other thread may end
+    /// one meanwhile.
     void registerListener(Listener* listener);
     void unregisterListener(Listener* listener);
 
 private:
-    using Extensions = std::vector<QvExtension*>;
-    /// By the number of the connection, which is the order of addition. A connection may stand in it twice.
-    using ConnectionList = std::multimap<std::uint64_t, Qv::QvConnectionBase*>;
-    template <class Key>
-    using ConnectionsBy = std::unordered_map<Key const*, ConnectionList>;
-    using Fields = std::unordered_set<QvData::FieldBase const*>;
-
-    /// The ends of a connection as they were when it was added.
-    struct ConnectionRecord
-    {
-        std::uint64_t number;
-        QvData::FieldBase const* source;
-        QvData::FieldBase const* sink;
-        QvExtension* sourceNode;
-        QvExtension* sinkNode;
-        // Asked on the thread that connects. A build may run on another one while the extensions are taken apart.
-        bool leavesInterface;
-        bool entersInterface;
-    };
-
-    static constexpr std::size_t kNoRank = ~std::size_t();
-
-    /// An extension in the graph that a build makes. One that is in no application may feed others, but is never
-    /// placed.
-    struct Node
-    {
-        Extensions predecessors;
-        Extensions successors;
-        int inDegree = 0;
-        int outDegree = 0;
-        bool isPlaced = false;
-        /// The position in the order.
-        std::size_t rank = kNoRank;
-    };
-
-    /// From the source to the sink.
-    using Edge = std::pair<QvExtension*, QvExtension*>;
-
-    struct EdgeHasher
-    {
-        std::size_t operator()(Edge const& edge) const noexcept
-        {
-            constexpr std::size_t kSpread = 0x9E3779B97F4A7C15;
-            return reinterpret_cast<std::size_t>(edge.first) * kSpread ^ reinterpret_cast<std::size_t>(edge.second);
-        }
-    };
+    using Listeners = Qv::QvArray<Qv::QvSmartPtr<Listener>>;
 
     QvExtensionSorter();
     ~QvExtensionSorter();
 
-    void _build();
-    void _processConnections();
-    void _processQHLConnections(ConnectionList const& connections, QvExtension* origin,
-        ConnectionsBy<QvData::FieldBase> const& interfaceFields, Fields& visited);
-    void _addToAdjacencyMap(QvExtension* source, QvExtension* sink, Qv::QvConnectionBase* connection);
-    void _sortExtensionsForTraversal();
-    void _handleGraphCycle();
-    void _removeConnectionsFromMap(Qv::QvConnectionBase* connection, ConnectionRecord const& record);
-    void place(QvExtension* extension);
-    template <class Visit>
-    void forEachConnection(Visit visit);
-    template <class Notify>
-    void notifyListeners(Notify notify);
+    template <class List, class Visit>
+    void forEachRemaining(List const& connections, Visit const& visit) const;
+    bool isRegistered(Listener const* listener) const;
+    void tell(Listeners const& listeners, void (Listener::*notification)(Qv::QvConnectionBase*),
+        Qv::QvConnectionBase* connection) const;
 
     std::atomic<bool> m_built{false};
     std::atomic<std::uint32_t> m_buildNumber{0};
-    std::uint64_t m_nextRegistrationNumber = 0;
-    std::unordered_map<QvExtension*, ExtensionSortingData> m_extensions;
-    std::uint64_t m_nextConnectionNumber = 0;
-    ConnectionList m_connections;
-    std::unordered_map<Qv::QvConnectionBase*, ConnectionRecord> m_records;
-    ConnectionsBy<QvData::FieldBase> m_sinkFieldConnections;
-    ConnectionsBy<QvData::FieldBase> m_sourceFieldConnections;
-    ConnectionsBy<QvExtension> m_connectionsByExtension;
-    ConnectionsBy<QvExtension> m_connectionsFrom;
-    ConnectionsBy<QvExtension> m_connectionsTo;
-
-    // The last build.
-    std::unordered_map<QvExtension*, Node> m_nodes;
-    std::unordered_set<Edge, EdgeHasher> m_edges;
-    /// By registration number, as the roots and the ends.
-    Extensions m_registrationList;
-    Extensions m_roots;
-    Extensions m_ends;
-    Extensions m_order;
-
-    mutable QvPlatform::Mutex m_graphLock;
-    mutable QvPlatform::Mutex m_listenerLock;
-    Qv::QvArray<Qv::QvSmartPtr<Listener>> m_listeners;
     std::atomic<bool> m_hasCycle{false};
+    std::unique_ptr<ExtensionGraph> m_graph;
+    Listeners m_listeners;
+    /// Guards the graph and the listeners. Nobody is called while it is held.
+    mutable QvPlatform::Mutex m_lock;
 };
 
 } // namespace QvSim

@@ -30,16 +30,6 @@ char const* FieldBaseToProxyConnection::getClassName() const
     return "FieldBaseToProxyConnection";
 }
 
-QvSim::QvExtension* FieldBaseToProxyConnection::getSourceNode() const
-{
-    return m_field->getOwnerExtension();
-}
-
-QvSim::QvExtension* FieldBaseToProxyConnection::getSinkNode() const
-{
-    return m_proxy->getOwnerExtension();
-}
-
 QvData::FieldBase* FieldBaseToProxyConnection::getSource() const
 {
     return m_field;

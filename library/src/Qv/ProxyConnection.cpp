@@ -40,8 +40,11 @@ void ProxyConnection::start()
     if (!m_proxy || !m_field) {
         return;
     }
+    QvPointer<ProxyConnection> const self(this);
     _addToSorter();
-    _onProxyChange();
+    if (self) {
+        _onProxyChange();
+    }
 }
 
 char const* ProxyConnection::getClassName() const
@@ -73,7 +76,9 @@ void ProxyConnection::enable(bool transfer)
 {
     QvPointer<ProxyConnection> const self(this);
     _addToSorter();
-    forEachConnection([transfer](QvConnectionBase& connection) { connection.enable(transfer); });
+    if (self) {
+        forEachConnection([transfer](QvConnectionBase& connection) { connection.enable(transfer); });
+    }
     if (self) {
         m_proxyObserver.connect();
         _onProxyChange();
@@ -82,11 +87,14 @@ void ProxyConnection::enable(bool transfer)
 
 void ProxyConnection::disable(bool withdraw)
 {
+    QvPointer<ProxyConnection> const self(this);
     m_proxyObserver.disconnect();
     if (withdraw) {
         _withdraw();
     }
-    forEachConnection([withdraw](QvConnectionBase& connection) { connection.disable(withdraw); });
+    if (self) {
+        forEachConnection([withdraw](QvConnectionBase& connection) { connection.disable(withdraw); });
+    }
 }
 
 bool ProxyConnection::isEnabled() const

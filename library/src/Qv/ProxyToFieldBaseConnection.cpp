@@ -26,16 +26,6 @@ char const* ProxyToFieldBaseConnection::getClassName() const
     return "ProxyToFieldBaseConnection";
 }
 
-QvSim::QvExtension* ProxyToFieldBaseConnection::getSourceNode() const
-{
-    return m_proxy->getOwnerExtension();
-}
-
-QvSim::QvExtension* ProxyToFieldBaseConnection::getSinkNode() const
-{
-    return m_field->getOwnerExtension();
-}
-
 QvData::FieldBase* ProxyToFieldBaseConnection::getSource() const
 {
     return m_proxy;

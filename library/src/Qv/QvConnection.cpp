@@ -5,6 +5,7 @@
 #include "QvData/Container.h"
 #include "QvData/Field.h"
 #include "QvData/FieldArrayBase.h"
+#include "QvData/NotificationScope.h"
 #include "QvData/Reference.h"
 #include "QvData/VectorBase.h"
 #include "QvData/VectorItemBase.h"
@@ -42,11 +43,13 @@ char const* ownerName(FieldBase const& field)
 }
 
 /// A transfer that its own flag switches and that rests while the sink's extension is inactive.
+template <class Field>
 class SwitchedFunctor : public QvConnectionFunctor
 {
 public:
-    explicit SwitchedFunctor(FieldBase const& sink)
-        : m_sinkOwner(sink.getOwnerExtension())
+    SwitchedFunctor(Field& source, Field& sink)
+        : m_source(source)
+        , m_sink(sink)
     {
     }
 
@@ -59,23 +62,19 @@ public:
 protected:
     bool isSinkInactive() const
     {
-        QvSim::QvExtension const* const owner = m_sinkOwner.get();
-        return owner && !owner->isActive();
+        // Its present one: the sink may have moved with the container around it. One that is dying cannot tell.
+        QvSim::QvExtension const* const owner = m_sink.getOwnerExtension();
+        return owner && !owner->_getRefCountData()->isDeleted() && !owner->isActive();
     }
 
-private:
-    QvWeakPtr<QvSim::QvExtension> m_sinkOwner;
+    Field& m_source;
+    Field& m_sink;
 };
 
-class DirectConnectionFunctor final : public SwitchedFunctor
+class DirectConnectionFunctor final : public SwitchedFunctor<FieldBase>
 {
 public:
-    DirectConnectionFunctor(FieldBase& source, FieldBase& sink)
-        : SwitchedFunctor(sink)
-        , m_source(source)
-        , m_sink(sink)
-    {
-    }
+    using SwitchedFunctor::SwitchedFunctor;
 
     void transfer(FieldBase const*) override
     {
@@ -83,22 +82,13 @@ public:
             m_sink.copyValue(m_source);
         }
     }
-
-private:
-    FieldBase& m_source;
-    FieldBase& m_sink;
 };
 
 /// Moves one element where only one has changed.
-class VectorConnectionFunctor final : public SwitchedFunctor
+class VectorConnectionFunctor final : public SwitchedFunctor<FieldBase>
 {
 public:
-    VectorConnectionFunctor(FieldBase& source, FieldBase& sink)
-        : SwitchedFunctor(sink)
-        , m_source(source)
-        , m_sink(sink)
-    {
-    }
+    using SwitchedFunctor::SwitchedFunctor;
 
     void transfer(FieldBase const* changed) override
     {
@@ -111,21 +101,15 @@ public:
             m_sink.copyValue(*changed);
         }
     }
-
-private:
-    FieldBase& m_source;
-    FieldBase& m_sink;
 };
 
 /// Moves the fields of a container into those of the same names in another one. The pairs are found once and forgotten
 /// when either container changes its structure.
-class ContainerConnectionFunctor final : public SwitchedFunctor
+class ContainerConnectionFunctor final : public SwitchedFunctor<Container>
 {
 public:
     ContainerConnectionFunctor(Container& source, Container& sink)
-        : SwitchedFunctor(sink)
-        , m_source(source)
-        , m_sink(sink)
+        : SwitchedFunctor(source, sink)
         , m_sinkObserver(sink.addObserver([this](FieldBase const& changed) {
             if (changed.getType() == Types::kContainerType) {
                 m_counterparts.clear();
@@ -274,8 +258,6 @@ private:
         }
     }
 
-    Container& m_source;
-    Container& m_sink;
     std::unordered_map<FieldBase const*, Counterpart> m_counterparts;
     QvData::DelegateConnection m_sinkObserver;
 };
@@ -367,13 +349,14 @@ void QvConnection::init(FieldBase* source, FieldBase* sink)
     }
 
     m_functor = functor.release();
-    m_sourceNode = source->getOwnerExtension();
-    m_sinkNode = sink->getOwnerExtension();
     m_source = source;
     m_sink = sink;
     m_outputToParameter = sourceRole == Types::kOutput && sinkRole == Types::kParameter;
+    QvData::NotificationScope const scope(static_cast<QvConnectionBase*>(this));
     _addToSorter();
-    transferValue(nullptr);
+    if (scope.goesOn()) {
+        transferValue(nullptr);
+    }
 }
 
 std::unique_ptr<QvConnectionFunctor> QvConnection::createFunctor(FieldBase* source, FieldBase* sink)

@@ -3,6 +3,7 @@
 #include "Qv/QvConnectionFunctor.h"
 #include "Qv/QvPointer.h"
 #include "QvData/FieldBase.h"
+#include "QvData/NotificationScope.h"
 #include "QvData/Reference.h"
 #include "QvPlatform/QvAssert.h"
 #include "extensions/QvExtension.h"
@@ -34,6 +35,7 @@ QvConnectionBase::QvConnectionBase(bool feedback)
 
 QvConnectionBase::~QvConnectionBase()
 {
+    QvData::NotificationScope::reportEnd(this);
     if (m_inSorter) {
         QvAssertImplementation("library/src/Qv/QvConnectionBase", __LINE__, false,
             "QvConnectionBase is being deleted without being removed from the QvExtensionSorter. Please check the "
@@ -44,17 +46,22 @@ QvConnectionBase::~QvConnectionBase()
 
 QvSim::QvExtension* QvConnectionBase::getSourceNode() const
 {
-    return m_sourceNode;
+    QvData::FieldBase const* const source = getSource();
+    return source ? source->getOwnerExtension() : nullptr;
 }
 
 QvSim::QvExtension* QvConnectionBase::getSinkNode() const
 {
-    return m_sinkNode;
+    QvData::FieldBase const* const sink = getSink();
+    return sink ? sink->getOwnerExtension() : nullptr;
 }
 
 void QvConnectionBase::setFeedback(bool feedback)
 {
     m_feedback = feedback;
+    if (m_inSorter) {
+        QvSim::QvExtensionSorter::instance()._updateConnection(this);
+    }
 }
 
 bool QvConnectionBase::isValid() const
@@ -78,8 +85,7 @@ void QvConnectionBase::transferValue(QvData::FieldBase const* changed)
         return;
     }
     if (m_outputToParameter) {
-        // The sink may have moved to another extension with the container that holds it: ask for its present one.
-        QvSim::QvExtension const* const sinkNode = getSink()->getOwnerExtension();
+        QvSim::QvExtension const* const sinkNode = getSinkNode();
         if (!sinkNode || sinkNode->getApplicationMode() != QvSim::eApplicationMode::kEditing) {
             return;
         }
@@ -122,9 +128,10 @@ void QvConnectionBase::enable(bool transfer)
     if (!m_functor) {
         return;
     }
+    QvData::NotificationScope const scope(this);
     m_functor->enable();
     _addToSorter();
-    if (transfer) {
+    if (scope.goesOn() && transfer) {
         transferNow(nullptr);
     }
 }
@@ -134,17 +141,17 @@ void QvConnectionBase::disable(bool withdraw)
     if (!m_functor) {
         return;
     }
+    m_functor->disable();
     if (withdraw) {
         _withdraw();
     }
-    m_functor->disable();
 }
 
 void QvConnectionBase::_withdraw()
 {
     if (m_inSorter) {
-        _removeFromSorter();
         m_withdrawnEnds = std::make_unique<WithdrawnEnds>(this);
+        _removeFromSorter();
     }
 }
 
@@ -159,13 +166,44 @@ void QvConnectionBase::_addToSorter()
 
 void QvConnectionBase::_removeFromSorter()
 {
-    if (m_inSorter) {
-        // At the end of the process a connection may outlive the sorter.
-        if (QvSim::QvExtensionSorter::hasInstance()) {
-            QvSim::QvExtensionSorter::instance()._removeConnection(this);
-        }
+    if (!m_inSorter) {
+        return;
+    }
+    QvData::NotificationScope const scope(this);
+    // At the end of the process a connection may outlive the sorter.
+    if (QvSim::QvExtensionSorter::hasInstance()) {
+        QvSim::QvExtensionSorter::instance()._removeConnection(this);
+    }
+    if (scope.goesOn()) {
         m_inSorter = false;
     }
+}
+
+bool QvConnectionBase::_joinFields()
+{
+    QvData::NotificationScope const scope(this);
+    QvData::NotificationScope const ends(getSource(), getSink());
+    getSink()->_addConnection(this);
+    if (scope.goesOn() && ends.goesOn()) {
+        getSource()->_addConnection(this);
+    }
+    if (scope.goesOn() && !ends.goesOn()) {
+        // A field that did not know the connection yet could not take it along.
+        delete this;
+    }
+    return scope.goesOn();
+}
+
+bool QvConnectionBase::_leaveFields()
+{
+    QvData::NotificationScope const scope(this);
+    if (m_isListedBySource) {
+        getSource()->_removeConnection(this);
+    }
+    if (scope.goesOn() && m_isListedBySink) {
+        getSink()->_removeConnection(this);
+    }
+    return scope.goesOn();
 }
 
 void transferValues(std::vector<QvConnectionBase*> const& connections)

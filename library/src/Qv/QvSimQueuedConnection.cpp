@@ -168,6 +168,16 @@ char const* QvSimQueuedConnection::getClassName() const
     return "QvSimQueuedConnection";
 }
 
+QvSim::QvExtension* QvSimQueuedConnection::getSourceNode() const
+{
+    return nullptr;
+}
+
+QvSim::QvExtension* QvSimQueuedConnection::getSinkNode() const
+{
+    return nullptr;
+}
+
 QvData::FieldBase* QvSimQueuedConnection::getSource() const
 {
     return m_functor ? static_cast<QueuedConnectionFunctor*>(m_functor)->getSource() : nullptr;

@@ -365,6 +365,7 @@ void Container::adopt(FieldBase* field, iterator position)
     field->_setParentHasObservers(hasAny(kParentHasObservers) || hasObservers());
     field->_setParentHasConnections(hasAny(kParentHasConnections) || _hasOutgoingConnections());
     field->_setExtensionIsAccumulatingNotifications(hasAny(kExtensionIsAccumulating));
+    OwnerExtension::updateConnections(*field);
 
     countOutputs(*field, 1);
     if (hasAny(kParentHasObservers) || hasConnectedObservers()) {
@@ -473,6 +474,7 @@ bool Container::detach(FieldBase* field, std::size_t index)
     field->_setParentHasObservers(false);
     field->_setParentHasConnections(false);
     field->_setExtensionIsAccumulatingNotifications(false);
+    OwnerExtension::updateConnections(*field);
     return true;
 }
 

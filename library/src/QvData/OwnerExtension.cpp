@@ -43,8 +43,24 @@ void traceNegativeCounts(QvSim::QvExtension& extension, FieldBase const& removed
 
 void destroyConnections(FieldBase& field)
 {
-    if (QvSim::QvExtensionSorter::hasInstance()) {
+    // Most fields have none and need not wait for those who use the sorter.
+    bool const isConnected = !field._getIncomingConnections().empty() || !field._getOutgoingConnections().empty();
+    if (isConnected && QvSim::QvExtensionSorter::hasInstance()) {
         QvSim::QvExtensionSorter::instance().destroyConnections(&field);
+    }
+}
+
+void updateConnections(FieldBase const& field)
+{
+    for (auto const* const connections : {&field._getIncomingConnections(), &field._getOutgoingConnections()}) {
+        for (Qv::QvConnectionBase* const connection : *connections) {
+            if (connection) {
+                QvSim::QvExtensionSorter::instance()._updateConnection(connection);
+            }
+        }
+    }
+    for (FieldBase const* const child : field.getChildren()) {
+        updateConnections(*child);
     }
 }
 

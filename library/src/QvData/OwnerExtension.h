@@ -25,5 +25,8 @@ char const* nameOf(QvSim::QvExtension const& extension);
 /// Ends every connection that starts or ends at the field.
 void destroyConnections(FieldBase& field);
 
+/// The field has come to this extension or left it, with all that is below it.
+void updateConnections(FieldBase const& field);
+
 } // namespace OwnerExtension
 } // namespace QvData

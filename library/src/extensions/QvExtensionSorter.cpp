@@ -1,50 +1,162 @@
 #include "extensions/QvExtensionSorter.h"
 
-#include "Qv/ForEachRemaining.h"
+#include "ExtensionGraph.h"
 #include "Qv/QvConnectionBase.h"
 #include "QvData/FieldBase.h"
 #include "QvData/NotificationScope.h"
 #include "QvPlatform/Log.h"
+#include "extensions/CallPlugin.h"
 #include "extensions/DotWriter.h"
 #include "extensions/QvExtension.h"
+#include "extensions/QvInputOutputContainer.h"
 #include "objects/QvContentPath.h"
-#include "training/QvQHLInterface.h"
 
 #include <algorithm>
-#include <deque>
 #include <mutex>
 #include <numeric>
+#include <tuple>
 
 namespace QvSim {
 namespace {
 
+using Connection = ExtensionGraph::Connection;
+using Extensions = Qv::QvArray<Qv::QvSmartPtr<QvExtension>>;
+
 std::atomic<bool> sHasInstance{false};
 
-template <class Map, class Key>
-QvExtensionSorter::Connections connectionsOf(Map const& map, Key const* key)
+QvExtensionSorter::Connections pointersOf(std::vector<Connection> const& connections)
 {
-    QvExtensionSorter::Connections connections;
-    if (auto const entry = map.find(key); entry != map.end()) {
-        connections.reserve(entry->second.size());
-        for (auto const& [number, connection] : entry->second) {
-            connections.push_back(connection);
+    QvExtensionSorter::Connections pointers;
+    pointers.reserve(connections.size());
+    for (Connection const& connection : connections) {
+        pointers.push_back(connection.connection);
+    }
+    return pointers;
+}
+
+enum Direction
+{
+    kFrom = 1,
+    kTo = 2,
+    kBoth = kFrom | kTo
+};
+
+/// Adds the connections of the field and of all below it that start or end at the extension.
+void collect(QvData::FieldBase const& field, QvExtension const* extension, Direction direction,
+    std::vector<Connection>& connections)
+{
+    auto const add = [&](Qv::QvConnectionBase* connection, QvExtension const* node) {
+        // One that is about to end has no number any more.
+        if (node == extension && connection->_getSorterNumber() != 0) {
+            connections.push_back({connection->_getSorterNumber(), connection});
         }
+    };
+    if (direction & kFrom) {
+        for (Qv::QvConnectionBase* const connection : field._getOutgoingConnections()) {
+            if (connection) {
+                add(connection, connection->getSourceNode());
+            }
+        }
+    }
+    if (direction & kTo) {
+        for (Qv::QvConnectionBase* const connection : field._getIncomingConnections()) {
+            add(connection, connection->getSinkNode());
+        }
+    }
+    for (QvData::FieldBase const* const child : field.getChildren()) {
+        collect(*child, extension, direction, connections);
+    }
+}
+
+/// In the order of their addition. The fields know them, wherever these have moved with the containers around them.
+std::vector<Connection> connectionsOf(QvExtension const* extension, Direction direction)
+{
+    std::vector<Connection> connections;
+    if (extension) {
+        collect(*extension->getFieldsContainer(), extension, direction, connections);
+        std::ranges::sort(connections, {}, &Connection::number);
     }
     return connections;
 }
 
-template <class Map, class Key>
-void eraseFrom(Map& map, Key const* key, std::uint64_t number)
+/// Connections come and go whatever a listener throws.
+void callListener(QvExtensionSorter::Listener& listener,
+    void (QvExtensionSorter::Listener::*notification)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection)
 {
-    auto const entry = map.find(key);
-    if (entry != map.end() && entry->second.erase(number) && entry->second.empty()) {
-        map.erase(entry);
+    static constexpr PluginFault kFault{Qv::LogWarn, "QvExtensionSorter: fatal error in a listener [%s]\n",
+        "QvExtensionSorter: unhandled exception in a listener\n"};
+    callPlugin(kFault, [&] { (listener.*notification)(connection); });
+}
+
+/// Null when there is none. A field that is just telling its connections of a change has gaps among them.
+Qv::QvConnectionBase* lastConnectionOf(QvData::FieldBase const& field)
+{
+    auto const& outgoing = field._getOutgoingConnections();
+    auto const last = std::find_if(outgoing.rbegin(), outgoing.rend(), [](auto* connection) { return connection; });
+    if (last != outgoing.rend()) {
+        return *last;
+    }
+    auto const& incoming = field._getIncomingConnections();
+    return incoming.empty() ? nullptr : incoming.back();
+}
+
+/// Where an array has an extension of that rank.
+struct Place
+{
+    std::uint32_t rank;
+    std::uint32_t index;
+};
+
+/// The places of all that have a rank, in the order of their ranks. Of an extension that stands twice only the first.
+std::vector<Place> rankedPlaces(Extensions const& extensions, ExtensionGraph const& graph)
+{
+    std::vector<Place> places;
+    places.reserve(extensions.size());
+    for (std::uint32_t i = 0; i < extensions.size(); ++i) {
+        std::uint32_t const rank = extensions[i] ? graph.getRank(*extensions[i]) : ExtensionGraph::kNoRank;
+        if (rank != ExtensionGraph::kNoRank) {
+            places.push_back({rank, i});
+        }
+    }
+    // Most arrays have been sorted before, and a few extensions have come since.
+    auto const isBefore = [](Place const& left, Place const& right) {
+        return std::tie(left.rank, left.index) < std::tie(right.rank, right.index);
+    };
+    auto const unsorted = std::is_sorted_until(places.begin(), places.end(), isBefore);
+    std::sort(unsorted, places.end(), isBefore);
+    std::inplace_merge(places.begin(), unsorted, places.end(), isBefore);
+    auto const repeated = std::ranges::unique(places, {}, &Place::rank);
+    places.erase(repeated.begin(), repeated.end());
+    return places;
+}
+
+/// Exchanges each extension with the one in its place, from the front on.
+void moveToFront(Extensions& extensions, std::vector<Place> const& places)
+{
+    // Where each entry is meanwhile, and which one stands at each place.
+    std::vector<std::uint32_t> indexes(extensions.size());
+    std::iota(indexes.begin(), indexes.end(), 0);
+    std::vector<std::uint32_t> entries = indexes;
+    for (std::uint32_t front = 0; front < places.size(); ++front) {
+        std::uint32_t const index = indexes[places[front].index];
+        if (index != front) {
+            std::swap(extensions[front], extensions[index]);
+            std::swap(entries[front], entries[index]);
+            indexes[entries[index]] = index;
+        }
     }
 }
 
-bool isInterface(QvExtension const* extension)
+void reportLoops(ExtensionGraph::Loops const& loops)
 {
-    return extension && dynamic_cast<QvQHLInterface const*>(extension->getIExtension());
+    if (loops.exist) {
+        Qv::LogWarn(
+            "QvExtensionSorter: Connection cycles have been detected. This will have an impact on the simulator "
+            "performances. Here is the list of extensions having a connection loop:\n");
+    }
+    for (auto const& extension : loops.extensions) {
+        Qv::LogWarn("        [%s]\n", QvContentPath(extension.get(), nullptr).getPath().c_str());
+    }
 }
 
 } // namespace
@@ -61,15 +173,16 @@ bool QvExtensionSorter::hasInstance()
 }
 
 QvExtensionSorter::QvExtensionSorter()
+    : m_graph(std::make_unique<ExtensionGraph>())
 {
     sHasInstance = true;
 }
 
 QvExtensionSorter::~QvExtensionSorter()
 {
-    // Each takes itself out of the list.
-    while (!m_connections.empty()) {
-        delete m_connections.begin()->second;
+    // Each takes itself out of the graph, perhaps with others.
+    for (auto connections = m_graph->getConnections(); !connections.empty(); connections = m_graph->getConnections()) {
+        forEachRemaining(connections, [](Qv::QvConnectionBase* connection) { delete connection; });
     }
     sHasInstance = false;
 }
@@ -78,154 +191,129 @@ QvExtensionSorter::~QvExtensionSorter()
 
 void QvExtensionSorter::addExtension(QvExtension* extension)
 {
-    std::lock_guard const lock(m_graphLock);
-    if (m_extensions.try_emplace(extension, ExtensionSortingData{m_nextRegistrationNumber}).second) {
-        ++m_nextRegistrationNumber;
+    std::lock_guard const lock(m_lock);
+    if (m_graph->addExtension(extension)) {
         m_built = false;
     }
 }
 
 void QvExtensionSorter::removeExtension(QvExtension* extension)
 {
-    std::lock_guard const lock(m_graphLock);
-    if (m_extensions.erase(extension)) {
+    std::lock_guard const lock(m_lock);
+    if (m_graph->removeExtension(extension)) {
         m_built = false;
     }
 }
 
 std::vector<QvExtension*> QvExtensionSorter::getExtensions() const
 {
-    std::lock_guard const lock(m_graphLock);
-    std::vector<QvExtension*> extensions;
-    extensions.reserve(m_extensions.size());
-    for (auto const& [extension, data] : m_extensions) {
-        extensions.push_back(extension);
-    }
-    return extensions;
+    std::lock_guard const lock(m_lock);
+    return m_graph->getExtensions();
 }
 
 // Connections
 
 void QvExtensionSorter::_addConnection(Qv::QvConnectionBase* connection)
 {
-    QvData::FieldBase* const source = connection->getSource();
-    QvData::FieldBase* const sink = connection->getSink();
-    if (source && sink) {
-        sink->_addConnection(connection);
-        source->_addConnection(connection);
-        QvExtension* const sourceNode = connection->getSourceNode();
-        QvExtension* const sinkNode = connection->getSinkNode();
-        std::lock_guard const lock(m_graphLock);
-        ConnectionRecord const record{m_nextConnectionNumber++, source, sink, sourceNode, sinkNode,
-            isInterface(sourceNode), isInterface(sinkNode)};
-        m_records[connection] = record;
-        auto const file = [&](auto& map, auto const* key) { map[key].emplace(record.number, connection); };
-        m_connections.emplace(record.number, connection);
-        file(m_connectionsByExtension, record.sourceNode);
-        file(m_connectionsByExtension, record.sinkNode);
-        file(m_connectionsFrom, record.sourceNode);
-        file(m_connectionsTo, record.sinkNode);
-        file(m_sourceFieldConnections, source);
-        file(m_sinkFieldConnections, sink);
-        m_built = false;
+    auto const ends = ExtensionGraph::Ends::of(*connection);
+    Listeners listeners;
+    {
+        std::lock_guard const lock(m_lock);
+        if (ends.source && ends.sink && m_graph->addConnection(connection, ends)) {
+            m_built = false;
+        }
+        listeners = m_listeners;
     }
-    notifyListeners([&](Listener& listener) { listener.onConnectionAdded(connection); });
+    if ((!ends.source || !ends.sink) || connection->_joinFields()) {
+        tell(listeners, &Listener::onConnectionAdded, connection);
+    }
 }
 
 void QvExtensionSorter::_removeConnection(Qv::QvConnectionBase* connection)
 {
+    Listeners listeners;
     {
-        std::lock_guard const lock(m_graphLock);
-        if (auto const entry = m_records.find(connection); entry != m_records.end()) {
-            ConnectionRecord const record = entry->second;
-            m_records.erase(entry);
-            _removeConnectionsFromMap(connection, record);
-            QvData::FieldBase* const sink = connection->getSink();
-            // Whoever hears of it at the source may destroy the sink.
-            QvData::NotificationScope const scope(sink);
-            if (QvData::FieldBase* const source = connection->getSource()) {
-                source->_removeConnection(connection);
-            }
-            if (scope.goesOn()) {
-                sink->_removeConnection(connection);
-            }
-        }
+        std::lock_guard const lock(m_lock);
+        m_graph->_removeConnectionsFromMap(connection);
+        listeners = m_listeners;
     }
-    notifyListeners([&](Listener& listener) { listener.onConnectionRemoved(connection); });
+    if (connection->_leaveFields()) {
+        tell(listeners, &Listener::onConnectionRemoved, connection);
+    }
 }
 
-void QvExtensionSorter::_removeConnectionsFromMap(Qv::QvConnectionBase*, ConnectionRecord const& record)
+void QvExtensionSorter::_updateConnection(Qv::QvConnectionBase* connection)
 {
-    m_connections.erase(record.number);
-    eraseFrom(m_connectionsByExtension, record.sourceNode, record.number);
-    eraseFrom(m_connectionsByExtension, record.sinkNode, record.number);
-    eraseFrom(m_connectionsFrom, record.sourceNode, record.number);
-    eraseFrom(m_connectionsTo, record.sinkNode, record.number);
-    eraseFrom(m_sourceFieldConnections, record.source, record.number);
-    eraseFrom(m_sinkFieldConnections, record.sink, record.number);
+    // One that is ending may have lost a field already.
+    if (connection->_getSorterNumber() == 0) {
+        return;
+    }
+    auto const ends = ExtensionGraph::Ends::of(*connection);
+    std::lock_guard const lock(m_lock);
+    if (m_graph->updateConnection(connection, ends)) {
+        m_built = false;
+    }
 }
 
 void QvExtensionSorter::destroyConnections(QvData::FieldBase* field)
 {
-    std::lock_guard const lock(m_graphLock);
-    for (auto* const connections : {&m_sourceFieldConnections, &m_sinkFieldConnections}) {
-        for (auto entry = connections->find(field); entry != connections->end(); entry = connections->find(field)) {
-            delete entry->second.rbegin()->second;
+    QvData::NotificationScope const scope(field);
+    while (Qv::QvConnectionBase* const connection = scope.goesOn() ? lastConnectionOf(*field) : nullptr) {
+        if (connection->_getSorterNumber() != 0) {
+            delete connection;
+        } else {
+            // It is ending already.
+            field->_removeConnection(connection);
+        }
+    }
+}
+
+/// Visits each connection unless it has ended meanwhile.
+template <class List, class Visit>
+void QvExtensionSorter::forEachRemaining(List const& connections, Visit const& visit) const
+{
+    auto const remains = [this](Connection const& connection) {
+        std::lock_guard const lock(m_lock);
+        return m_graph->hasConnection(connection.number);
+    };
+    for (Connection const& connection : connections) {
+        if (remains(connection)) {
+            visit(connection.connection);
         }
     }
 }
 
 void QvExtensionSorter::getConnections(Connections& out) const
 {
-    std::lock_guard const lock(m_graphLock);
-    out.clear();
-    out.reserve(m_connections.size());
-    for (auto const& [number, connection] : m_connections) {
-        out.push_back(connection);
-    }
+    std::lock_guard const lock(m_lock);
+    out = pointersOf(m_graph->getConnections());
 }
 
 QvExtensionSorter::Connections QvExtensionSorter::getConnections(QvExtension* extension) const
 {
-    std::lock_guard const lock(m_graphLock);
-    return connectionsOf(m_connectionsByExtension, extension);
+    return pointersOf(connectionsOf(extension, kBoth));
 }
 
 QvExtensionSorter::Connections QvExtensionSorter::getConnectionsFrom(QvExtension* extension) const
 {
-    std::lock_guard const lock(m_graphLock);
-    return connectionsOf(m_connectionsFrom, extension);
+    return pointersOf(connectionsOf(extension, kFrom));
 }
 
 QvExtensionSorter::Connections QvExtensionSorter::getConnectionsTo(QvExtension* extension) const
 {
-    std::lock_guard const lock(m_graphLock);
-    return connectionsOf(m_connectionsTo, extension);
+    return pointersOf(connectionsOf(extension, kTo));
 }
 
 QvExtensionSorter::Connections QvExtensionSorter::getConnectionsBetween(QvObject const* a, QvObject const* b) const
 {
-    std::lock_guard const lock(m_graphLock);
-    Connections between;
-    for (auto const& [number, connection] : m_connections) {
-        QvExtension const* const source = connection->getSourceNode();
-        QvExtension const* const sink = connection->getSinkNode();
-        if (source && sink &&
-            ((source->getOwner() == a && sink->getOwner() == b) ||
-                (source->getOwner() == b && sink->getOwner() == a))) {
-            between.push_back(connection);
-        }
-    }
-    return between;
+    std::lock_guard const lock(m_lock);
+    return pointersOf(m_graph->getConnectionsBetween(a, b));
 }
 
 void QvExtensionSorter::_foreachConnection(
     QvExtension* extension, std::function<void(Qv::QvConnectionBase const*)> visit)
 {
-    std::lock_guard const lock(m_graphLock);
-    for (Qv::QvConnectionBase const* const connection : connectionsOf(m_connectionsByExtension, extension)) {
-        visit(connection);
-    }
+    forEachRemaining(connectionsOf(extension, kBoth), visit);
 }
 
 bool QvExtensionSorter::isFieldConnected(QvData::FieldBase const* field) const
@@ -235,237 +323,74 @@ bool QvExtensionSorter::isFieldConnected(QvData::FieldBase const* field) const
 
 bool QvExtensionSorter::isFieldConnectedAsSource(QvData::FieldBase const* field) const
 {
-    std::lock_guard const lock(m_graphLock);
-    return m_sourceFieldConnections.contains(field);
+    return field->_hasOutgoingConnections();
 }
 
 bool QvExtensionSorter::isFieldConnectedAsSink(QvData::FieldBase const* field) const
 {
-    std::lock_guard const lock(m_graphLock);
-    return m_sinkFieldConnections.contains(field);
+    return !field->_getIncomingConnections().empty();
 }
 
 // The order
 
 void QvExtensionSorter::reset()
 {
-    std::lock_guard const lock(m_graphLock);
+    std::lock_guard const lock(m_lock);
     m_built = false;
 }
 
 void QvExtensionSorter::build()
 {
-    if (!m_built) {
-        std::lock_guard const lock(m_graphLock);
-        _build();
-    }
-}
-
-void QvExtensionSorter::_build()
-{
-    // Another thread may have built while this one waited.
     if (m_built) {
         return;
     }
-    m_hasCycle = false;
-    m_roots.clear();
-    m_ends.clear();
-    m_nodes.clear();
-    m_edges.clear();
-    m_nodes.reserve(m_extensions.size());
-    m_edges.reserve(m_connections.size());
-    _processConnections();
-
-    std::vector<std::pair<std::uint64_t, QvExtension*>> registrations;
-    registrations.reserve(m_extensions.size());
-    for (auto const& [extension, data] : m_extensions) {
-        registrations.emplace_back(data.registrationNumber, extension);
-    }
-    std::sort(registrations.begin(), registrations.end());
-    m_registrationList.clear();
-    for (auto const& [number, extension] : registrations) {
-        m_registrationList.push_back(extension);
-    }
-    for (QvExtension* const extension : m_registrationList) {
-        Node& node = m_nodes[extension];
-        node.inDegree = static_cast<int>(node.predecessors.size());
-        node.outDegree = static_cast<int>(node.successors.size());
-        if (node.predecessors.empty()) {
-            m_roots.push_back(extension);
-        } else if (node.successors.empty()) {
-            m_ends.push_back(extension);
+    ExtensionGraph::Loops loops;
+    {
+        std::lock_guard const lock(m_lock);
+        // Another thread may have built while this one waited.
+        if (m_built) {
+            return;
         }
+        loops = m_graph->_build();
+        m_hasCycle = loops.exist;
+        m_built = true;
+        ++m_buildNumber;
     }
-    _sortExtensionsForTraversal();
-    for (std::size_t i = 0; i < m_order.size(); ++i) {
-        m_nodes[m_order[i]].rank = i;
-    }
-    m_built = true;
-    ++m_buildNumber;
-}
-
-void QvExtensionSorter::_addToAdjacencyMap(QvExtension* source, QvExtension* sink, Qv::QvConnectionBase*)
-{
-    if (m_edges.emplace(source, sink).second) {
-        m_nodes[sink].predecessors.push_back(source);
-        m_nodes[source].successors.push_back(sink);
-    }
-}
-
-/// Makes the edges. An interface is no node of its own: who feeds it feeds those that it passes the values on to.
-void QvExtensionSorter::_processConnections()
-{
-    ConnectionsBy<QvData::FieldBase> fromInterfaces;
-    ConnectionList intoInterfaces;
-    for (auto const& [number, connection] : m_connections) {
-        QvExtension* const source = connection->getSourceNode();
-        QvExtension* const sink = connection->getSinkNode();
-        if (!connection->isSortable() || connection->isFeedback() || !source || !sink) {
-            continue;
-        }
-        ConnectionRecord const& record = m_records.at(connection);
-        if (record.leavesInterface) {
-            fromInterfaces[connection->getSource()].emplace(number, connection);
-        } else if (record.entersInterface) {
-            intoInterfaces.emplace(number, connection);
-        } else {
-            _addToAdjacencyMap(source, sink, connection);
-        }
-    }
-    for (auto const& [number, connection] : intoInterfaces) {
-        if (auto const entry = fromInterfaces.find(connection->getSink()); entry != fromInterfaces.end()) {
-            Fields visited{connection->getSink()};
-            _processQHLConnections(entry->second, connection->getSourceNode(), fromInterfaces, visited);
-        }
-    }
-}
-
-void QvExtensionSorter::_processQHLConnections(ConnectionList const& connections, QvExtension* origin,
-    ConnectionsBy<QvData::FieldBase> const& interfaceFields, Fields& visited)
-{
-    for (auto const& [number, connection] : connections) {
-        QvData::FieldBase const* const sink = connection->getSink();
-        auto const entry = interfaceFields.find(sink);
-        if (entry == interfaceFields.end()) {
-            _addToAdjacencyMap(origin, connection->getSinkNode(), connection);
-        } else if (visited.insert(sink).second) {
-            // Interfaces may pass values round in a ring.
-            _processQHLConnections(entry->second, origin, interfaceFields, visited);
-        }
-    }
-}
-
-void QvExtensionSorter::place(QvExtension* extension)
-{
-    m_nodes[extension].isPlaced = true;
-    m_order.push_back(extension);
-}
-
-void QvExtensionSorter::_sortExtensionsForTraversal()
-{
-    m_order.clear();
-    m_order.reserve(m_extensions.size());
-    std::deque<QvExtension*> queue(m_roots.begin(), m_roots.end());
-    while (!queue.empty()) {
-        QvExtension* const extension = queue.front();
-        queue.pop_front();
-        for (QvExtension* const successor : m_nodes[extension].successors) {
-            if (--m_nodes[successor].inDegree == 0) {
-                queue.push_back(successor);
-            }
-        }
-        place(extension);
-    }
-    if (m_order.size() < m_extensions.size()) {
-        _handleGraphCycle();
-    }
-}
-
-/// Finds a place for the extensions on loops and those behind them: the loops in the order of registration, then what
-/// only leads away from them.
-void QvExtensionSorter::_handleGraphCycle()
-{
-    m_hasCycle = true;
-    std::deque<QvExtension*> ends;
-    std::copy_if(m_ends.begin(), m_ends.end(), std::back_inserter(ends),
-        [this](QvExtension* extension) { return !m_nodes[extension].isPlaced; });
-    Extensions tail;
-    std::unordered_set<QvExtension*> inTail;
-    while (!ends.empty()) {
-        QvExtension* const extension = ends.front();
-        ends.pop_front();
-        for (QvExtension* const predecessor : m_nodes[extension].predecessors) {
-            Node& node = m_nodes[predecessor];
-            if (--node.outDegree == 0 && !node.isPlaced) {
-                ends.push_back(predecessor);
-            }
-        }
-        tail.push_back(extension);
-        inTail.insert(extension);
-    }
-
-    Qv::LogWarn("QvExtensionSorter: Connection cycles have been detected. This will have an impact on the simulator "
-                "performances. Here is the list of extensions having a connection loop:\n");
-    for (QvExtension* const extension : m_registrationList) {
-        if (!m_nodes[extension].isPlaced && !inTail.contains(extension)) {
-            Qv::LogWarn("        [%s]\n", QvContentPath(extension, nullptr).getPath().c_str());
-            m_order.push_back(extension);
-        }
-    }
-    m_order.insert(m_order.end(), tail.rbegin(), tail.rend());
+    reportLoops(loops);
 }
 
 void QvExtensionSorter::sortExtensions(Qv::QvArray<Qv::QvSmartPtr<QvExtension>>& extensions)
 {
-    std::size_t const count = extensions.size();
-    if (count < 2) {
+    if (extensions.size() < 2) {
         return;
     }
-    std::lock_guard const lock(m_graphLock);
-    _build();
-    // Rank and position of each that has a rank. There may be far more in the graph than in the array.
-    std::vector<std::pair<std::size_t, std::size_t>> ranked;
-    ranked.reserve(count);
-    for (std::size_t i = 0; i < count; ++i) {
-        auto const node = m_nodes.find(extensions[i].get());
-        if (node != m_nodes.end() && node->second.rank != kNoRank) {
-            ranked.emplace_back(node->second.rank, i);
-        }
+    build();
+    std::vector<Place> places;
+    {
+        std::lock_guard const lock(m_lock);
+        places = rankedPlaces(extensions, *m_graph);
     }
-    std::sort(ranked.begin(), ranked.end());
-    // Of an extension that stands twice only the first is placed.
-    auto const isSame = [](auto const& left, auto const& right) { return left.first == right.first; };
-    ranked.erase(std::unique(ranked.begin(), ranked.end(), isSame), ranked.end());
-
-    // Each is exchanged with what stands in its place. `places` and `entries` tell where the entries are meanwhile.
-    std::vector<std::size_t> places(count);
-    std::iota(places.begin(), places.end(), 0);
-    std::vector<std::size_t> entries = places;
-    for (std::size_t front = 0; front < ranked.size(); ++front) {
-        std::size_t const place = places[ranked[front].second];
-        std::swap(extensions[front], extensions[place]);
-        std::swap(entries[front], entries[place]);
-        places[entries[place]] = place;
-    }
-    if (ranked.size() < count) {
+    moveToFront(extensions, places);
+    if (places.size() < extensions.size()) {
         Qv::LogDebug("QvExtensionSorter::sortExtensions: %d extension(s) were not added to QvExtensionSorter\n",
-            static_cast<int>(count - ranked.size()));
+            static_cast<int>(extensions.size() - places.size()));
     }
 }
 
 std::vector<QvExtension*> QvExtensionSorter::getSortedExtensions() const
 {
-    std::lock_guard const lock(m_graphLock);
-    return m_order;
+    std::lock_guard const lock(m_lock);
+    return m_graph->getOrder();
 }
 
 std::ostream& QvExtensionSorter::toDot(std::ostream& out) const
 {
-    std::lock_guard const lock(m_graphLock);
     // Whoever looks at the graph wants to know its loops as well. There is one sorter, and it is not constant.
-    const_cast<QvExtensionSorter*>(this)->_build();
+    const_cast<QvExtensionSorter*>(this)->build();
+    Connections connections;
+    getConnections(connections);
     DotWriter writer;
-    for (auto const& [number, connection] : m_connections) {
+    for (Qv::QvConnectionBase* const connection : connections) {
         writer.addConnection(connection);
     }
     return writer.toDot(out);
@@ -473,53 +398,56 @@ std::ostream& QvExtensionSorter::toDot(std::ostream& out) const
 
 // Listeners
 
-/// Visits the present connections, except those that a visit deletes. The graph is locked.
-template <class Visit>
-void QvExtensionSorter::forEachConnection(Visit visit)
+bool QvExtensionSorter::isRegistered(Listener const* listener) const
 {
-    std::uint64_t const end = m_nextConnectionNumber;
-    for (auto entry = m_connections.begin(); entry != m_connections.end() && entry->first < end;) {
-        std::uint64_t const number = entry->first;
-        visit(entry->second);
-        entry = m_connections.upper_bound(number);
-    }
+    std::lock_guard const lock(m_lock);
+    return std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end();
 }
 
-template <class Notify>
-void QvExtensionSorter::notifyListeners(Notify notify)
+/// An earlier listener may take out a later one or end the connection.
+void QvExtensionSorter::tell(Listeners const& listeners, void (Listener::*notification)(Qv::QvConnectionBase*),
+    Qv::QvConnectionBase* connection) const
 {
-    std::lock_guard const lock(m_listenerLock);
-    Qv::forEachRemaining(m_listeners, [&](auto const& listener) { notify(*listener); });
+    QvData::NotificationScope const scope(connection);
+    for (auto const& listener : listeners) {
+        if (scope.goesOn() && isRegistered(listener.get())) {
+            callListener(*listener, notification, connection);
+        }
+    }
 }
 
 void QvExtensionSorter::registerListener(Listener* listener)
 {
     Qv::QvSmartPtr<Listener> const held(listener);
+    std::vector<Connection> connections;
     {
-        std::lock_guard const lock(m_listenerLock);
-        if (!held || std::find(m_listeners.begin(), m_listeners.end(), held) != m_listeners.end()) {
+        std::lock_guard const lock(m_lock);
+        if (!held || isRegistered(listener)) {
             return;
         }
         m_listeners.push_back(held);
+        connections = m_graph->getConnections();
     }
-    std::lock_guard const lock(m_graphLock);
-    forEachConnection([&](Qv::QvConnectionBase* connection) { held->onConnectionAdded(connection); });
+    forEachRemaining(connections, [&](Qv::QvConnectionBase* connection) {
+        if (isRegistered(listener)) {
+            callListener(*held, &Listener::onConnectionAdded, connection);
+        }
+    });
 }
 
 void QvExtensionSorter::unregisterListener(Listener* listener)
 {
-    Qv::QvSmartPtr<Listener> held;
+    Qv::QvSmartPtr<Listener> const held(listener);
+    std::vector<Connection> connections;
     {
-        std::lock_guard const lock(m_listenerLock);
-        auto const entry = std::find(m_listeners.begin(), m_listeners.end(), listener);
-        if (entry == m_listeners.end()) {
+        std::lock_guard const lock(m_lock);
+        if (!m_listeners.eraseOnce(held)) {
             return;
         }
-        held = *entry;
-        m_listeners.erase(entry);
+        connections = m_graph->getConnections();
     }
-    std::lock_guard const lock(m_graphLock);
-    forEachConnection([&](Qv::QvConnectionBase* connection) { held->onConnectionRemoved(connection); });
+    forEachRemaining(connections,
+        [&](Qv::QvConnectionBase* connection) { callListener(*held, &Listener::onConnectionRemoved, connection); });
 }
 
 } // namespace QvSim

@@ -7,6 +7,7 @@
 #include "QvData/EnumField.h"
 #include "QvData/Field.h"
 #include "QvData/FieldArray.h"
+#include "QvData/FieldListener.h"
 #include "QvData/Vector.h"
 #include "RecordedLog.h"
 #include "application/ApplicationContext.h"
@@ -164,6 +165,41 @@ TEST_F(QvConnectionTest, NothingReachesAnInactiveExtension)
     EXPECT_EQ(sink.getValue(), 1); // nothing is caught up on
     source = 3;
     EXPECT_EQ(sink.getValue(), 3);
+}
+
+TEST_F(QvConnectionTest, FieldsThatMoveWithTheirContainerBelongToAnotherExtension)
+{
+    auto const application = std::make_shared<QvSim::ApplicationContextData>();
+    m_to.join(application);
+    m_to.node->getFieldsContainer()->_decrementManageCount();
+    Field<int> source("value", 1, m_from.outputs());
+    auto rested = std::make_unique<Extension>();
+    Container group("group", rested->inputs());
+    Field<int> sink("value", 0, &group);
+    QvConnection const connection(&source, &sink, false);
+
+    rested->inputs()->_removeField(&group);
+    m_to.inputs()->_addField(&group);
+    rested = nullptr;
+    EXPECT_EQ(connection.getSinkNode(), m_to.node.get());
+    source = 2;
+    EXPECT_EQ(sink.getValue(), 1) << "its new extension is inactive";
+    m_to.node->getFieldsContainer()->_incrementManageCount();
+    source = 3;
+    EXPECT_EQ(sink.getValue(), 3);
+}
+
+TEST_F(QvConnectionTest, AFieldMayGoBeforeItKnowsTheConnection)
+{
+    struct Remover : QvData::FieldListener
+    {
+        void onIncomingConnectionAdded(Qv::QvConnectionBase* connection) override { delete connection->getSource(); }
+    } remover;
+    auto* const source = new Field<int>("a", 1, m_from.outputs());
+    Field<int> sink("a", 0, m_to.inputs());
+    sink.registerListener(&remover);
+    EXPECT_EQ(Qv::QvConnectionFactory::_create(source, &sink, false), nullptr);
+    EXPECT_FALSE(isRegistered(sink));
 }
 
 TEST_F(QvConnectionTest, AVectorSendsSingleElements)

@@ -2,6 +2,7 @@
 
 #include "Qv/QvConnectionBase.h"
 #include "QvData/Field.h"
+#include "QvData/FieldListener.h"
 #include "RecordedLog.h"
 #include "extensions/DotWriter.h"
 #include "extensions/QvExtension.h"
@@ -12,9 +13,15 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
+#include <chrono>
+#include <future>
+#include <iterator>
 #include <map>
+#include <random>
 #include <sstream>
+#include <stdexcept>
 #include <thread>
 
 namespace {
@@ -209,6 +216,109 @@ TEST_F(ExtensionSorter, BuildsWhileAnotherThreadWorksOnItsContent)
     loader.join();
 }
 
+/// The rules of the order, in their plainest form.
+class Model
+{
+public:
+    struct Edge
+    {
+        char source;
+        char sink;
+
+        bool operator==(Edge const&) const = default;
+    };
+
+    std::string registered;
+    std::vector<Edge> connections;
+
+    std::string order() const
+    {
+        std::string order;
+        std::map<char, long> missing;
+        auto const edges = distinctEdges();
+        for (char const name : registered) {
+            missing[name] = std::ranges::count(edges, name, &Edge::sink);
+            order += missing[name] == 0 ? std::string(1, name) : "";
+        }
+        for (std::size_t i = 0; i < order.size(); ++i) {
+            for (Edge const& edge : edges) {
+                if (edge.source == order[i] && isRegistered(edge.sink) && --missing[edge.sink] == 0) {
+                    order += edge.sink;
+                }
+            }
+        }
+        return order + leftOver(order, edges);
+    }
+
+private:
+    bool isRegistered(char name) const { return registered.find(name) != std::string::npos; }
+
+    std::vector<Edge> distinctEdges() const
+    {
+        std::vector<Edge> edges;
+        std::ranges::copy_if(connections, std::back_inserter(edges),
+            [&](Edge const& edge) { return std::ranges::find(edges, edge) == edges.end(); });
+        return edges;
+    }
+
+    /// Those on loops, then those that the loops feed.
+    std::string leftOver(std::string const& placed, std::vector<Edge> const& edges) const
+    {
+        auto const isLeft = [&](char name) { return isRegistered(name) && placed.find(name) == std::string::npos; };
+        std::map<char, long> missing;
+        std::string tail;
+        for (char const name : registered) {
+            missing[name] = std::ranges::count(edges, name, &Edge::source);
+            tail += isLeft(name) && missing[name] == 0 ? std::string(1, name) : "";
+        }
+        for (std::size_t i = 0; i < tail.size(); ++i) {
+            for (Edge const& edge : edges) {
+                if (edge.sink == tail[i] && --missing[edge.source] == 0 && isLeft(edge.source)) {
+                    tail += edge.source;
+                }
+            }
+        }
+        std::string loops;
+        std::ranges::copy_if(registered, std::back_inserter(loops),
+            [&](char name) { return isLeft(name) && tail.find(name) == std::string::npos; });
+        return loops + std::string(tail.rbegin(), tail.rend());
+    }
+};
+
+TEST_F(ExtensionSorter, KeepsItsRulesWhateverCameAndWent)
+{
+    RecordedLog const log(Qv::eLogError);
+    std::mt19937 random(1);
+    Model model;
+    std::vector<Connection*> connections;
+    for (int step = 0; step < 3000; ++step) {
+        char const name = static_cast<char>('a' + random() % 7);
+        char const other = static_cast<char>('a' + random() % 7);
+        if (random() % 2) {
+            if (std::erase(model.registered, name)) {
+                m_sorter.removeExtension(&make({name}));
+            } else {
+                model.registered += name;
+                m_sorter.addExtension(&make({name}));
+            }
+        } else if (connections.size() > random() % 12) {
+            std::size_t const index = random() % connections.size();
+            delete connections[index];
+            connections.erase(connections.begin() + static_cast<std::ptrdiff_t>(index));
+            model.connections.erase(model.connections.begin() + static_cast<std::ptrdiff_t>(index));
+        } else {
+            connections.push_back(connect(std::string{name}.c_str(), std::string{other}.c_str()));
+            model.connections.push_back({name, other});
+        }
+        m_sorter.reset();
+        std::string order;
+        for (std::string const& placed : sorted()) {
+            order += placed;
+        }
+        ASSERT_EQ(order, model.order()) << "step " << step;
+    }
+}
+
 TEST_F(ExtensionSorter, SortsALongChain)
 {
     constexpr int kLength = 3000;
@@ -293,6 +403,85 @@ TEST_F(ExtensionSorter, AListenerMayDeleteConnectionsThatItHearsOf)
     m_sorter.registerListener(counter.get());
     EXPECT_EQ(counter->added, 2);
     m_sorter.unregisterListener(counter.get());
+}
+
+TEST_F(ExtensionSorter, CallsNobodyWhileOthersWaitForIt)
+{
+    struct Waiter : QvExtensionSorter::Listener, QvData::FieldListener
+    {
+        void onConnectionAdded(Qv::QvConnectionBase*) override { letOthersUseTheSorter(); }
+
+        void onConnectionRemoved(Qv::QvConnectionBase*) override { letOthersUseTheSorter(); }
+
+        void onOutgoingConnectionAdded(Qv::QvConnectionBase*) override { letOthersUseTheSorter(); }
+
+        void onOutgoingConnectionRemoved(Qv::QvConnectionBase*) override { letOthersUseTheSorter(); }
+
+        void letOthersUseTheSorter()
+        {
+            ++calls;
+            others.push_back(std::async(std::launch::async, [] { QvExtensionSorter::instance().getExtensions(); }));
+            hasWaited |= others.back().wait_for(std::chrono::seconds(5)) != std::future_status::ready;
+        }
+
+        int calls = 0;
+        bool hasWaited = false;
+        std::vector<std::future<void>> others;
+    };
+    Qv::QvSmartPtr<Waiter> const waiter(new Waiter);
+    QvData::FieldBase& source = make("A").getOutput("out");
+    source.registerListener(waiter.get());
+    connect("A", "B");
+    m_sorter.registerListener(waiter.get());
+    auto* const second = connect("A", "C");
+    delete second;
+    m_sorter._foreachConnection(&make("A"), [&](auto*) { waiter->letOthersUseTheSorter(); });
+    m_sorter.destroyConnections(&source);
+    m_sorter.unregisterListener(waiter.get());
+    source.unregisterListener(waiter.get());
+    EXPECT_EQ(waiter->calls, 9);
+    EXPECT_FALSE(waiter->hasWaited);
+}
+
+TEST_F(ExtensionSorter, AConnectionEndsWhateverItsListenersThrow)
+{
+    struct Failing : QvExtensionSorter::Listener
+    {
+        void onConnectionAdded(Qv::QvConnectionBase*) override { throw std::runtime_error("added"); }
+
+        void onConnectionRemoved(Qv::QvConnectionBase*) override { throw std::runtime_error("removed"); }
+    };
+    Qv::QvSmartPtr<Failing> const failing(new Failing);
+    Qv::QvSmartPtr<Counter> const counter(new Counter);
+    m_sorter.registerListener(failing.get());
+    m_sorter.registerListener(counter.get());
+    RecordedLog const log(Qv::eLogWarn);
+    delete connect("A", "B");
+    EXPECT_EQ(counter->added, 1);
+    EXPECT_EQ(counter->removed, 1);
+    EXPECT_EQ(log.messages().size(), 2u);
+    m_sorter.unregisterListener(failing.get());
+    m_sorter.unregisterListener(counter.get());
+}
+
+TEST_F(ExtensionSorter, FollowsFieldsThatMoveWithTheirContainer)
+{
+    add({"sink", "old", "new"});
+    QvExtension& oldOwner = make("old");
+    QvExtension& newOwner = make("new");
+    auto group = std::make_unique<QvData::Container>("group", oldOwner.getOutputContainer());
+    auto field = std::make_unique<QvData::Field<double>>("field", 0.0, group.get());
+    auto* const connection = new Connection(*field, make("sink").getInput("in"));
+    EXPECT_THAT(sorted(), ElementsAre("old", "new", "sink"));
+
+    oldOwner.getOutputContainer()->_removeField(group.get());
+    EXPECT_THAT(m_sorter.getConnections(&oldOwner), IsEmpty());
+    newOwner.getOutputContainer()->_addField(group.get());
+    m_sorter.removeExtension(&oldOwner);
+    m_extensions.erase("old");
+    EXPECT_THAT(m_sorter.getConnectionsFrom(&newOwner), ElementsAre(connection));
+    EXPECT_THAT(m_sorter.getConnectionsBetween(nullptr, nullptr), ElementsAre(connection));
+    EXPECT_THAT(sorted(), ElementsAre("new", "sink"));
 }
 
 TEST_F(ExtensionSorter, FindsTheConnectionsBetweenTwoObjects)
