@@ -96,7 +96,8 @@ private:
     using PendingFields = std::map<QvData::FieldBase const*, QvData::Reference<QvData::FieldBase>>;
 
     static void addPending(PendingFields& pending, QvData::FieldBase const& field);
-    void refreshLater(QvData::Reference<QvData::FieldBase> const& field) const;
+    void reportNewFields() const;
+    bool callsObservers() const;
     void leaveSorter();
     void transferConnections() const;
     void tellOutputObserversCount() const;
@@ -125,8 +126,9 @@ private:
     bool m_inSorter = false;
     /// What changed while the extension was ignored: their observers are called when it is activated.
     mutable PendingFields m_pendingActivation;
-    /// New fields whose observers wait until the extension is in an application.
+    /// Containers with new fields, until their observers have heard of them: in an application that calls them.
     mutable PendingFields m_pendingApplication;
+    bool m_isEditing = true;
     std::set<OutputObserverListener*> m_outputObserverListeners;
 };
 

@@ -96,11 +96,8 @@ void QvInputOutputContainer::_notifyPropertyChangedToParents(FieldBase const& so
 
 void QvInputOutputContainer::_notifyLater(FieldBase const& field) const
 {
-    if (m_applicationContext.isInApplication()) {
-        refreshLater(const_cast<FieldBase*>(&field));
-    } else {
-        addPending(m_pendingApplication, field);
-    }
+    addPending(m_pendingApplication, field);
+    reportNewFields();
 }
 
 void QvInputOutputContainer::addPending(PendingFields& pending, FieldBase const& field)
@@ -111,13 +108,33 @@ void QvInputOutputContainer::addPending(PendingFields& pending, FieldBase const&
     }
 }
 
-void QvInputOutputContainer::refreshLater(QvData::Reference<FieldBase> const& field) const
+/// Hands the containers that have new fields to the simulation thread.
+void QvInputOutputContainer::reportNewFields() const
 {
-    m_applicationContext.executeLater([field] {
-        if (field) {
+    if (!m_applicationContext.isInApplication()) {
+        return;
+    }
+    // The functions may run at once and bring in new fields.
+    PendingFields pending;
+    pending.swap(m_pendingApplication);
+    for (auto const& [address, reference] : pending) {
+        m_applicationContext.executeLater([field = reference] {
+            if (!field) {
+                return;
+            }
+            QvExtension const* const extension = field->getOwnerExtension();
+            if (extension && !extension->getFieldsContainer()->callsObservers()) {
+                // The connections hear of it now, the observers as soon as they are called again.
+                addPending(extension->getFieldsContainer()->m_pendingApplication, *field);
+            }
             field->refreshObservers();
-        }
-    });
+        });
+    }
+}
+
+bool QvInputOutputContainer::callsObservers() const
+{
+    return m_isEditing || getManageCount() > 0;
 }
 
 // Activity
@@ -167,6 +184,7 @@ void QvInputOutputContainer::_activate()
             }
         }
         m_pendingActivation.clear();
+        reportNewFields();
         transferConnections();
     };
     QvSim::callPlugin(kFault, activate, *m_owner);
@@ -195,6 +213,8 @@ void QvInputOutputContainer::transferConnections() const
 void QvInputOutputContainer::setApplicationModeIsEditing(bool editing)
 {
     changeTree([=, this] { _setApplicationModeIsEditing(editing); });
+    m_isEditing = editing;
+    reportNewFields();
 }
 
 void QvInputOutputContainer::_setExtensionIsAccumulatingNotifications(bool accumulating)
@@ -204,20 +224,13 @@ void QvInputOutputContainer::_setExtensionIsAccumulatingNotifications(bool accum
 
 void QvInputOutputContainer::_setApplicationContext(QvSim::ApplicationContext const& context)
 {
-    setApplicationModeIsEditing(context.getApplicationMode() == QvSim::eApplicationMode::kEditing);
     leaveSorter();
     m_applicationContext = context;
-    if (!m_applicationContext.isInApplication()) {
-        return;
+    if (m_applicationContext.isInApplication()) {
+        QvSim::QvExtensionSorter::instance().addExtension(m_owner);
+        m_inSorter = true;
     }
-    QvSim::QvExtensionSorter::instance().addExtension(m_owner);
-    m_inSorter = true;
-    // The functions may run at once and bring in new fields.
-    PendingFields pending;
-    pending.swap(m_pendingApplication);
-    for (auto const& [address, field] : pending) {
-        refreshLater(field);
-    }
+    setApplicationModeIsEditing(context.getApplicationMode() == QvSim::eApplicationMode::kEditing);
 }
 
 void QvInputOutputContainer::leaveSorter()

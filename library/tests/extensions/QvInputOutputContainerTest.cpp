@@ -1,5 +1,6 @@
 #include "extensions/QvInputOutputContainer.h"
 
+#include "QvData/Proxy.h"
 #include "RecordedLog.h"
 #include "application/ApplicationContextData.h"
 #include "extensions/IExtension.h"
@@ -153,6 +154,36 @@ TEST_F(QvInputOutputContainer, RefreshesNewFieldsOnceTheExtensionIsInAnApplicati
     m_data->m_applicationMode = eApplicationMode::kEditing;
     m_fields._setApplicationContext(m_context);
     EXPECT_THAT(refreshed, ElementsAre("Inputs"));
+}
+
+TEST_F(QvInputOutputContainer, ReportsFieldsThatCameWhileItRested)
+{
+    struct Case
+    {
+        char const* cause;
+        std::function<void(Qv::QvInputOutputContainer&)> awake;
+    };
+    Case const cases[] = {
+        {"a module manages it",
+            [](auto& fields) {
+                fields._incrementManageCount();
+                fields._activate();
+                fields._decrementManageCount();
+            }},
+        {"editing mode", [](auto& fields) { fields.setApplicationModeIsEditing(true); }},
+    };
+    m_fields._setApplicationContext(m_context);
+    for (Case const& tested : cases) {
+        SCOPED_TRACE(tested.cause);
+        Qv::QvSmartPtr<QvExtension> const source(new QvExtension);
+        QvData::Proxy proxy("proxy", QvData::Types::kUnknownType, source->getInputContainer());
+        proxy.addLink(QvContentReference(m_extension.get()), "Inputs.late");
+        auto* const late = m_extension->addInput("late", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+        EXPECT_EQ(proxy.getLinks()[0].getField(), nullptr);
+        tested.awake(m_fields);
+        EXPECT_EQ(proxy.getLinks()[0].getField(), late);
+        m_extension->removeInput("late");
+    }
 }
 
 TEST_F(QvInputOutputContainer, IsSortedWhileInAnApplication)
