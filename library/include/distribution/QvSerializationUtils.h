@@ -56,10 +56,6 @@ void writeString(std::ostream& stream, std::string const& text);
 /// The empty text when the stream ends before the text does.
 void readString(std::istream& stream, std::string& text);
 
-/// Reads bytes whose number came with them: memory is taken only as they arrive. Empty when the stream ends early.
-std::string readBytes(std::istream& stream, std::uint64_t count);
-void skipBytes(std::istream& stream, std::uint64_t count);
-
 /// Reads a count and as many plain values; throws SuspiciousData, the vector unchanged, when they are more than
 /// 102,400.
 template <class V>

@@ -12,6 +12,11 @@ namespace QvData {
 class VectorBase;
 }
 
+namespace QvSim {
+class ByteReader;
+class ByteWriter;
+} // namespace QvSim
+
 namespace QvSim::QvSerializationUtils {
 
 /// Sends a vector field from frame to frame as segments of its memory: all of it when it is small, new or resized, else
@@ -38,9 +43,11 @@ public:
 
     /// Writes one record; true when it carries the whole vector. Small, new and resized vectors go whole in any case.
     bool serialize(std::ostream& stream, bool complete);
+    bool serialize(ByteWriter& bytes, bool complete);
 
     /// Reads one record and brings the vector up to date, or drops the record.
     void deserialize(std::istream& stream, bool apply);
+    void deserialize(ByteReader& bytes, bool apply);
 
     /// The next record carries the whole vector.
     void sendWhole() { m_sendWhole = true; }
@@ -50,13 +57,11 @@ public:
     static void enableInitialVectorContentDump(bool enable, std::string const& filter);
 
 private:
-    using Segments = std::vector<SegmentDefinition>;
-
-    void addChangedChunks(Segments& segments);
-    void addRecordedChanges(Segments& segments);
-    void addRollingRefresh(Segments& segments);
+    void addChangedChunks();
+    void addRecordedChanges();
+    void addRollingRefresh();
     bool expectItems(std::uint32_t count, std::size_t size);
-    void readSegments(std::istream& stream, std::uint32_t count, std::size_t size);
+    void readSegments(ByteReader& bytes, std::uint32_t count, std::size_t size);
     void finishAssembling(std::size_t size);
     void _dumpInitialVectorContent() const;
 
@@ -67,6 +72,8 @@ private:
     /// What the receivers hold, to find the changes; on their side, where the segments arrive.
     std::unique_ptr<QvData::VectorBase> m_copy;
     std::uint32_t m_refreshCursor = 0;
+    /// Of the record that is being written.
+    std::vector<SegmentDefinition> m_segments;
     std::set<SegmentDefinition> m_received;
     bool m_assembling = true;
     bool m_sendWhole = true;

@@ -32,6 +32,8 @@ public:
     QvExtension* parse(QvExtension* root);
     /// True when the path names something afterwards.
     bool _construct(QvExtension* extension, QvExtension const* root);
+    /// Replaces a text by the path of an extension, or by nothing when it has none: who writes many keeps one text.
+    static bool _write(std::string& text, QvExtension const* extension, QvExtension const* root);
 
     std::string const& getPath() const { return m_text; }
 

@@ -1,6 +1,9 @@
 #include "distribution/ExtensionBroadcasterImplementation.h"
 
+#include "FieldTreeReader.h"
 #include "PushedExtension.h"
+#include "Qv/ByteReader.h"
+#include "Qv/ByteWriter.h"
 #include "Qv/FlagGuard.h"
 #include "QvPlatform/Log.h"
 #include "application/QvApplication.h"
@@ -55,13 +58,14 @@ Qv::QvSmartPtr<QvExtension> findOnly(PushedIDs::RawID const& rawID)
     return found.size() == 1 ? Qv::QvSmartPtr<QvExtension>(found.front()) : Qv::QvSmartPtr<QvExtension>();
 }
 
-std::string textOf(std::vector<std::uint8_t> const& bytes)
+template <class Record>
+std::vector<std::uint8_t> bytesOf(Record const& record)
 {
-    return {bytes.begin(), bytes.end()};
-}
-
-std::vector<std::uint8_t> bytesOf(std::ostringstream const& stream)
-{
+    std::ostringstream stream(std::ios::out | std::ios::binary);
+    {
+        ByteWriter bytes(stream);
+        record.write(bytes);
+    }
     std::string const text = stream.str();
     return {text.begin(), text.end()};
 }
@@ -76,7 +80,7 @@ public:
     {
     }
 
-    Qv::QvSmartPtr<QvExtension> receive(std::string const& payload)
+    Qv::QvSmartPtr<QvExtension> receive(std::vector<std::uint8_t> const& payload)
     {
         PushedExtension pushed;
         if (!read(pushed, payload)) {
@@ -94,7 +98,7 @@ public:
 private:
     /// The payload does not say which extensions are objects. Of a type that no plug-in provides here only the payload
     /// itself can tell: it makes sense with the right answers.
-    bool read(PushedExtension& pushed, std::string const& payload)
+    bool read(PushedExtension& pushed, std::vector<std::uint8_t> const& payload)
     {
         constexpr int kMostAttempts = 64;
         std::vector<bool> guesses;
@@ -198,14 +202,13 @@ private:
         }
         QvExtension& extension = *pushed.extension;
         Qv::QvInputOutputContainer& fields = *extension.getFieldsContainer();
-        std::istringstream values(pushed.fieldValues, std::ios::in | std::ios::binary);
+        ByteReader values(pushed.fieldValues.data(), pushed.fieldValues.size());
         // A new extension has its name, and one that was here keeps the one that it has.
-        QvSerializationUtils::deserializeFieldTree(
-            fields, QvData::Types::kContainerType, values, 0, nullptr,
-            [&](QvData::FieldBase const& field, QvData::Types::DataTypeEnum) {
-                return &field != &fields.getNameField();
-            },
-            true);
+        QvSerializationUtils::FieldTreeReader(nullptr, true)
+            .read(fields, QvData::Types::kContainerType, values,
+                [&](QvData::FieldBase const& field, QvData::Types::DataTypeEnum) {
+                    return &field != &fields.getNameField();
+                });
         try {
             std::istringstream data(pushed.implementationData, std::ios::in | std::ios::binary);
             implementationOf(&extension)->onLoaded(data, static_cast<int>(extension.getImplementationVersion()));
@@ -319,16 +322,12 @@ bool ExtensionBroadcasterImplementation::popExtension(QvExtension* extension)
 
 std::vector<std::uint8_t> ExtensionBroadcasterImplementation::_getPushData(QvExtension* extension) const
 {
-    std::ostringstream stream(std::ios::out | std::ios::binary);
-    PushedExtension::describe(*extension).write(stream);
-    return bytesOf(stream);
+    return bytesOf(PushedExtension::describe(*extension));
 }
 
 std::vector<std::uint8_t> ExtensionBroadcasterImplementation::_getPopData(QvExtension const* extension) const
 {
-    std::ostringstream stream(std::ios::out | std::ios::binary);
-    PushedIDs::of(*extension).write(stream);
-    return bytesOf(stream);
+    return bytesOf(PushedIDs::of(*extension));
 }
 
 void ExtensionBroadcasterImplementation::_sendPushExtensionEvent(QvExtension* extension) const
@@ -402,7 +401,7 @@ void ExtensionBroadcasterImplementation::_onPushExtension(EventData const& data)
 Qv::QvSmartPtr<QvExtension> ExtensionBroadcasterImplementation::_processPushEvent(
     std::vector<std::uint8_t> const& payload)
 {
-    return Receiver(m_replicated).receive(textOf(payload));
+    return Receiver(m_replicated).receive(payload);
 }
 
 void ExtensionBroadcasterImplementation::_onPopExtension(EventData const& data)
@@ -416,9 +415,9 @@ void ExtensionBroadcasterImplementation::_onPopExtension(EventData const& data)
 Qv::QvSmartPtr<QvExtension> ExtensionBroadcasterImplementation::_processPopEvent(
     std::vector<std::uint8_t> const& payload)
 {
-    std::istringstream stream(textOf(payload), std::ios::in | std::ios::binary);
+    ByteReader bytes(payload.data(), payload.size());
     PushedIDs ids;
-    ids.read(stream);
+    ids.read(bytes);
     Qv::QvSmartPtr<QvExtension> const extension = findOnly(ids.extension);
     if (extension && ids.owner != PushedIDs::RawID()) {
         Qv::QvSmartPtr<QvExtension> const owner = findOnly(ids.owner);

@@ -4,6 +4,7 @@
 #include "QvPlatform/Log.h"
 #include "Records.h"
 #include "application/ApplicationObject.h"
+#include "distribution/QvSerializationUtils.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "objects/QvObject.h"
@@ -15,29 +16,27 @@ namespace QvSim {
 namespace {
 
 using QvSerializationUtils::kDeepestNesting;
-using QvSerializationUtils::readPlain;
-using QvSerializationUtils::readString;
-using QvSerializationUtils::writePlain;
-using QvSerializationUtils::writeString;
+using QvSerializationUtils::readText;
+using QvSerializationUtils::writeText;
 
-void writeFields(std::ostream& stream, std::vector<DynamicField> const& fields)
+void writeFields(ByteWriter& bytes, std::vector<DynamicField> const& fields)
 {
-    writePlain<std::uint64_t>(stream, fields.size());
+    bytes.put<std::uint64_t>(fields.size());
     for (DynamicField const& field : fields) {
-        writeString(stream, field.name);
-        writeString(stream, field.parentPath);
-        writePlain(stream, static_cast<std::uint8_t>(field.type));
+        writeText(bytes, field.name);
+        writeText(bytes, field.parentPath);
+        bytes.put(static_cast<std::uint8_t>(field.type));
     }
 }
 
-void readFields(std::istream& stream, std::vector<DynamicField>& fields)
+void readFields(ByteReader& bytes, std::vector<DynamicField>& fields)
 {
-    auto const count = readPlain<std::uint64_t>(stream);
-    for (std::uint64_t i = 0; i < count && !stream.fail(); ++i) {
+    auto const count = bytes.get<std::uint64_t>();
+    for (std::uint64_t i = 0; i < count && !bytes.hasFailed(); ++i) {
         DynamicField& field = fields.emplace_back();
-        readString(stream, field.name);
-        readString(stream, field.parentPath);
-        field.type = static_cast<QvData::Types::DataTypeEnum>(readPlain<std::uint8_t>(stream));
+        readText(bytes, field.name);
+        readText(bytes, field.parentPath);
+        field.type = static_cast<QvData::Types::DataTypeEnum>(bytes.get<std::uint8_t>());
     }
 }
 
@@ -90,17 +89,17 @@ PushedIDs PushedIDs::of(QvExtension const& extension)
     return ids;
 }
 
-void PushedIDs::write(std::ostream& stream) const
+void PushedIDs::write(ByteWriter& bytes) const
 {
     for (std::uint64_t const word : {extension.first, extension.second, owner.first, owner.second}) {
-        writePlain(stream, word);
+        bytes.put(word);
     }
 }
 
-void PushedIDs::read(std::istream& stream)
+void PushedIDs::read(ByteReader& bytes)
 {
     for (std::uint64_t* const word : {&extension.first, &extension.second, &owner.first, &owner.second}) {
-        *word = readPlain<std::uint64_t>(stream);
+        *word = bytes.get<std::uint64_t>();
     }
     if (owner.first == 0 || owner.second == 0) {
         owner = {};
@@ -165,81 +164,80 @@ PushedExtension PushedExtension::describe(QvExtension& extension)
     return pushed;
 }
 
-void PushedExtension::write(std::ostream& stream) const
+void PushedExtension::write(ByteWriter& bytes) const
 {
-    writeHeader(stream);
-    writeContent(stream);
+    writeHeader(bytes);
+    writeContent(bytes);
 }
 
-void PushedExtension::writeHeader(std::ostream& stream) const
+void PushedExtension::writeHeader(ByteWriter& bytes) const
 {
-    ids.write(stream);
+    ids.write(bytes);
     for (std::string const& text : {name, key.uuid.toString(), key.category, key.type, key.pluginName}) {
-        writeString(stream, text);
+        writeText(bytes, text);
     }
     for (auto const& fields : dynamicFields) {
-        writeFields(stream, fields);
+        writeFields(bytes, fields);
     }
-    writePlain<std::uint64_t>(stream, children.size());
+    bytes.put<std::uint64_t>(children.size());
     for (PushedExtension const& child : children) {
-        child.writeHeader(stream);
+        child.writeHeader(bytes);
     }
     if (isObject) {
-        writeString(stream, definitionFileName);
+        writeText(bytes, definitionFileName);
     }
 }
 
-void PushedExtension::writeContent(std::ostream& stream) const
+void PushedExtension::writeContent(ByteWriter& bytes) const
 {
-    writeString(stream, fieldValues);
-    writeString(stream, implementationData);
-    writePlain<std::uint64_t>(stream, children.size());
+    writeText(bytes, fieldValues);
+    writeText(bytes, implementationData);
+    bytes.put<std::uint64_t>(children.size());
     for (PushedExtension const& child : children) {
-        child.writeContent(stream);
+        child.writeContent(bytes);
     }
 }
 
-bool PushedExtension::read(std::string const& payload, IsObject const& askIsObject)
+bool PushedExtension::read(std::vector<std::uint8_t> const& payload, IsObject const& askIsObject)
 {
-    std::istringstream stream(payload, std::ios::in | std::ios::binary);
-    return readHeader(stream, askIsObject, 0) && readContent(stream) &&
-           stream.peek() == std::istringstream::traits_type::eof();
+    ByteReader bytes(payload.data(), payload.size());
+    return readHeader(bytes, askIsObject, 0) && readContent(bytes) && bytes.countRemaining() == 0;
 }
 
-bool PushedExtension::readHeader(std::istream& stream, IsObject const& askIsObject, int depth)
+bool PushedExtension::readHeader(ByteReader& bytes, IsObject const& askIsObject, int depth)
 {
-    ids.read(stream);
+    ids.read(bytes);
     std::string uuid;
     for (std::string* const text : {&name, &uuid, &key.category, &key.type, &key.pluginName}) {
-        readString(stream, *text);
+        readText(bytes, *text);
     }
     key.uuid = QvUuid(uuid);
     for (auto& fields : dynamicFields) {
-        readFields(stream, fields);
+        readFields(bytes, fields);
     }
-    auto const childCount = readPlain<std::uint64_t>(stream);
-    if (stream.fail() || ids.extension == PushedIDs::RawID() || depth > kDeepestNesting) {
+    auto const childCount = bytes.get<std::uint64_t>();
+    if (bytes.hasFailed() || ids.extension == PushedIDs::RawID() || depth > kDeepestNesting) {
         return false;
     }
     for (std::uint64_t i = 0; i < childCount; ++i) {
-        if (!children.emplace_back().readHeader(stream, askIsObject, depth + 1)) {
+        if (!children.emplace_back().readHeader(bytes, askIsObject, depth + 1)) {
             return false;
         }
     }
     isObject = childCount != 0 || askIsObject(*this);
     if (isObject) {
-        readString(stream, definitionFileName);
+        readText(bytes, definitionFileName);
     }
-    return !stream.fail();
+    return !bytes.hasFailed();
 }
 
-bool PushedExtension::readContent(std::istream& stream)
+bool PushedExtension::readContent(ByteReader& bytes)
 {
-    readString(stream, fieldValues);
-    readString(stream, implementationData);
-    return readPlain<std::uint64_t>(stream) == children.size() && !stream.fail() &&
+    readText(bytes, fieldValues);
+    readText(bytes, implementationData);
+    return bytes.get<std::uint64_t>() == children.size() && !bytes.hasFailed() &&
            std::all_of(
-               children.begin(), children.end(), [&](PushedExtension& child) { return child.readContent(stream); });
+               children.begin(), children.end(), [&](PushedExtension& child) { return child.readContent(bytes); });
 }
 
 } // namespace QvSim

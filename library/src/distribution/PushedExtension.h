@@ -7,7 +7,6 @@
 #include <array>
 #include <cstdint>
 #include <functional>
-#include <iosfwd>
 #include <string>
 #include <utility>
 #include <vector>
@@ -20,6 +19,8 @@ class Container;
 
 namespace QvSim {
 
+class ByteReader;
+class ByteWriter;
 class QvExtension;
 
 /// The raw content ids of an extension and of its owner, by which other processes know them.
@@ -28,8 +29,8 @@ struct PushedIDs
     using RawID = std::pair<std::uint64_t, std::uint64_t>;
 
     static PushedIDs of(QvExtension const& extension);
-    void write(std::ostream& stream) const;
-    void read(std::istream& stream);
+    void write(ByteWriter& bytes) const;
+    void read(ByteReader& bytes);
 
     RawID extension;
     /// Null when the application itself holds the extension.
@@ -59,9 +60,9 @@ struct PushedExtension
     using IsObject = std::function<bool(PushedExtension const&)>;
 
     static PushedExtension describe(QvExtension& extension);
-    void write(std::ostream& stream) const;
+    void write(ByteWriter& bytes) const;
     /// False when the payload is no such tree. Makes nothing from it.
-    bool read(std::string const& payload, IsObject const& askIsObject);
+    bool read(std::vector<std::uint8_t> const& payload, IsObject const& askIsObject);
 
     PushedIDs ids;
     std::string name;
@@ -77,10 +78,10 @@ struct PushedExtension
     Qv::QvSmartPtr<QvExtension> extension;
 
 private:
-    void writeHeader(std::ostream& stream) const;
-    void writeContent(std::ostream& stream) const;
-    bool readHeader(std::istream& stream, IsObject const& askIsObject, int depth);
-    bool readContent(std::istream& stream);
+    void writeHeader(ByteWriter& bytes) const;
+    void writeContent(ByteWriter& bytes) const;
+    bool readHeader(ByteReader& bytes, IsObject const& askIsObject, int depth);
+    bool readContent(ByteReader& bytes);
 };
 
 } // namespace QvSim

@@ -1,10 +1,11 @@
 #pragma once
 
-#include "distribution/QvSerializationUtils.h"
+#include "Qv/ByteReader.h"
+#include "Qv/ByteWriter.h"
 
-#include <istream>
-#include <ostream>
-#include <type_traits>
+#include <cstdint>
+#include <string>
+#include <string_view>
 
 /// What the writers and readers of binary records have in common.
 namespace QvSim::QvSerializationUtils {
@@ -12,21 +13,17 @@ namespace QvSim::QvSerializationUtils {
 /// Deeper trees are no content but an attempt to exhaust the stack.
 constexpr int kDeepestNesting = 256;
 
-template <class Value>
-void writePlain(std::ostream& stream, Value const& value)
+/// The length in 64 bits, then the bytes.
+inline void writeText(ByteWriter& bytes, std::string_view text)
 {
-    static_assert(std::is_trivially_copyable_v<Value>);
-    bufWrite(stream, reinterpret_cast<char const*>(&value), sizeof value);
+    bytes.put<std::uint64_t>(text.size());
+    bytes.write(text.data(), text.size());
 }
 
-/// The value, or its default when the stream ends before.
-template <class Value>
-Value readPlain(std::istream& stream)
+/// False, and the text empty, when the bytes end before it does.
+inline bool readText(ByteReader& bytes, std::string& text)
 {
-    static_assert(std::is_trivially_copyable_v<Value>);
-    Value value{};
-    bufRead(stream, reinterpret_cast<char*>(&value), sizeof value);
-    return stream.fail() ? Value{} : value;
+    return bytes.read(text, bytes.get<std::uint64_t>()) && !bytes.hasFailed();
 }
 
 } // namespace QvSim::QvSerializationUtils

@@ -2,8 +2,10 @@
 
 #include "QvData/ValueTypeList.h"
 #include "QvData/Vector.h"
+#include "distribution/VectorSerializer.h"
 
 #include <algorithm>
+#include <memory>
 
 namespace QvSim::QvSerializationUtils {
 
@@ -32,6 +34,24 @@ QvData::VectorBase* makeVector(DataTypeEnum itemType, Qv::QvID const& id, QvData
         vector->_setDeletable(true);
     }
     return vector;
+}
+
+VectorSerializer& serializerOf(QvData::VectorBase& vector, SerializerMap& serializers)
+{
+    VectorReference const key(&vector);
+    auto entry = serializers.find(key);
+    // The entry of a vector that is gone, at the address of this one.
+    if (entry != serializers.end() && !entry->first) {
+        delete entry->second;
+        serializers.erase(entry);
+        entry = serializers.end();
+    }
+    if (entry == serializers.end()) {
+        auto serializer = std::make_unique<VectorSerializer>(&vector);
+        entry = serializers.emplace(key, serializer.get()).first;
+        serializer.release();
+    }
+    return *entry->second;
 }
 
 } // namespace QvSim::QvSerializationUtils

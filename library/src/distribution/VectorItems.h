@@ -1,6 +1,7 @@
 #pragma once
 
 #include "QvData/VectorBase.h"
+#include "distribution/QvSerializationUtils.h"
 
 #include <cstddef>
 
@@ -15,5 +16,8 @@ void cleanItems(QvData::Types::DataTypeEnum itemType, char* data, std::size_t le
 
 /// A new vector of such elements; null for types that no vector holds.
 QvData::VectorBase* makeVector(QvData::Types::DataTypeEnum itemType, Qv::QvID const& id, QvData::Container* parent);
+
+/// The serializer of the vector, made when there is none.
+VectorSerializer& serializerOf(QvData::VectorBase& vector, SerializerMap& serializers);
 
 } // namespace QvSim::QvSerializationUtils

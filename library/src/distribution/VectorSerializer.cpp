@@ -37,8 +37,7 @@ struct Header
 
 using Segment = VectorSerializer::SegmentDefinition;
 
-template <class Segments>
-std::uint64_t payloadSizeOf(Segments const& segments)
+std::uint64_t payloadSizeOf(std::vector<Segment> const& segments)
 {
     std::uint64_t size = 0;
     for (Segment const& segment : segments) {
@@ -70,13 +69,19 @@ VectorSerializer::~VectorSerializer() = default;
 
 bool VectorSerializer::serialize(std::ostream& stream, bool complete)
 {
+    ByteWriter bytes(stream);
+    return serialize(bytes, complete);
+}
+
+bool VectorSerializer::serialize(ByteWriter& bytes, bool complete)
+{
     if (!m_vector || !m_vector->isValid()) {
         return false;
     }
     std::size_t const count = m_vector->size();
     std::size_t const size = m_vector->getRawMemorySize();
     if (size > kLargestMemory) {
-        stream.setstate(std::ios_base::badbit);
+        bytes.fail();
         return false;
     }
 
@@ -93,38 +98,38 @@ bool VectorSerializer::serialize(std::ostream& stream, bool complete)
         _dumpInitialVectorContent();
     }
     if (count == 0) {
-        writePlain(stream, Header{});
+        bytes.put(Header{});
         return complete;
     }
 
-    Segments segments;
+    m_segments.clear();
     if (complete) {
-        segments.push_back({0, static_cast<std::uint32_t>(size)});
+        m_segments.push_back({0, static_cast<std::uint32_t>(size)});
     } else {
         if (m_vector->isTracking()) {
-            addRecordedChanges(segments);
+            addRecordedChanges();
         } else {
-            addChangedChunks(segments);
+            addChangedChunks();
         }
-        addRollingRefresh(segments);
+        addRollingRefresh();
     }
     m_vector->clearChanges();
 
-    std::uint64_t const payloadSize = payloadSizeOf(segments);
+    std::uint64_t const payloadSize = payloadSizeOf(m_segments);
     if (payloadSize > kLargestMemory) {
-        stream.setstate(std::ios_base::badbit);
+        bytes.fail();
         return complete;
     }
-    writePlain(stream, Header{static_cast<std::uint32_t>(count), static_cast<std::uint32_t>(segments.size()),
-                           static_cast<std::uint32_t>(payloadSize)});
-    for (Segment const& segment : segments) {
-        writePlain(stream, segment);
-        bufWrite(stream, memoryOf(*m_vector) + segment.offset, segment.length);
+    bytes.put(Header{static_cast<std::uint32_t>(count), static_cast<std::uint32_t>(m_segments.size()),
+        static_cast<std::uint32_t>(payloadSize)});
+    for (Segment const& segment : m_segments) {
+        bytes.put(segment);
+        bytes.write(memoryOf(*m_vector) + segment.offset, segment.length);
     }
     return complete;
 }
 
-void VectorSerializer::addChangedChunks(Segments& segments)
+void VectorSerializer::addChangedChunks()
 {
     std::size_t const size = m_vector->getRawMemorySize();
     std::size_t const chunkSize = 1024 + 1024 % (size / m_vector->size());
@@ -134,27 +139,27 @@ void VectorSerializer::addChangedChunks(Segments& segments)
         std::size_t const length = std::min(chunkSize, size - offset);
         if (std::memcmp(copy + offset, live + offset, length) != 0) {
             std::memcpy(copy + offset, live + offset, length);
-            segments.push_back({static_cast<std::uint32_t>(offset), static_cast<std::uint32_t>(length)});
+            m_segments.push_back({static_cast<std::uint32_t>(offset), static_cast<std::uint32_t>(length)});
         }
     }
 }
 
-void VectorSerializer::addRecordedChanges(Segments& segments)
+void VectorSerializer::addRecordedChanges()
 {
     std::size_t const itemSize = m_vector->getRawMemorySize() / m_vector->size();
     for (QvData::VectorBase::Change const& change : m_vector->getChanges()) {
         std::size_t const offset = itemSize * change.start;
         std::size_t const length = itemSize * (change.end - change.start);
         std::memcpy(memoryOf(*m_copy) + offset, memoryOf(*m_vector) + offset, length);
-        segments.push_back({static_cast<std::uint32_t>(offset), static_cast<std::uint32_t>(length)});
+        m_segments.push_back({static_cast<std::uint32_t>(offset), static_cast<std::uint32_t>(length)});
     }
 }
 
-void VectorSerializer::addRollingRefresh(Segments& segments)
+void VectorSerializer::addRollingRefresh()
 {
     std::uint32_t const size = static_cast<std::uint32_t>(m_vector->getRawMemorySize());
     std::uint32_t const budget = std::min(size / kRefreshFrames, kLargestRefresh);
-    std::uint64_t const payload = payloadSizeOf(segments);
+    std::uint64_t const payload = payloadSizeOf(m_segments);
     std::int64_t room = payload < budget ? budget - payload : 0;
 
     if (m_refreshCursor > size) {
@@ -162,34 +167,40 @@ void VectorSerializer::addRollingRefresh(Segments& segments)
     }
     if (m_refreshCursor + room > size) {
         std::uint32_t const rest = size - m_refreshCursor;
-        segments.push_back({m_refreshCursor, rest});
+        m_segments.push_back({m_refreshCursor, rest});
         m_refreshCursor = 0;
         room -= rest + sizeof(Segment);
         if (room <= 0) {
             return;
         }
     }
-    segments.push_back({m_refreshCursor, static_cast<std::uint32_t>(room)});
+    m_segments.push_back({m_refreshCursor, static_cast<std::uint32_t>(room)});
     m_refreshCursor += static_cast<std::uint32_t>(room);
 }
 
 void VectorSerializer::deserialize(std::istream& stream, bool apply)
 {
-    auto const header = readPlain<Header>(stream);
-    if (stream.fail()) {
+    ByteReader bytes(stream);
+    deserialize(bytes, apply);
+}
+
+void VectorSerializer::deserialize(ByteReader& bytes, bool apply)
+{
+    auto const header = bytes.get<Header>();
+    if (bytes.hasFailed()) {
         return;
     }
     if (!apply || !m_vector) {
-        skipBytes(stream, header.payloadSize);
+        bytes.skip(header.payloadSize);
         return;
     }
     std::uint64_t const size = std::uint64_t(header.itemCount) * itemSizeOf(m_vector->getDataType());
     if (size > kLargestMemory || !expectItems(header.itemCount, size)) {
-        stream.setstate(std::ios_base::failbit);
+        bytes.fail();
         return;
     }
     if (header.segmentCount != 0) {
-        readSegments(stream, header.segmentCount, size);
+        readSegments(bytes, header.segmentCount, size);
     } else if (header.itemCount == 0 && m_vector->size() != 0) {
         m_copy->resize(0);
         m_vector->resize(0);
@@ -210,23 +221,23 @@ bool VectorSerializer::expectItems(std::uint32_t count, std::size_t size)
     return m_assembled != nullptr;
 }
 
-void VectorSerializer::readSegments(std::istream& stream, std::uint32_t count, std::size_t size)
+void VectorSerializer::readSegments(ByteReader& bytes, std::uint32_t count, std::size_t size)
 {
     char* const memory = m_assembling ? m_assembled.get() : memoryOf(*m_copy);
     bool changed = false;
     for (std::uint32_t i = 0; i < count; ++i) {
-        auto const segment = readPlain<Segment>(stream);
-        if (stream.fail()) {
+        auto const segment = bytes.get<Segment>();
+        if (bytes.hasFailed()) {
             break;
         }
         if (segment.length == 0 || std::uint64_t(segment.offset) + segment.length > size) {
-            skipBytes(stream, segment.length);
+            bytes.skip(segment.length);
             continue;
         }
         char* const received = memory + segment.offset;
-        bufRead(stream, received, segment.length);
+        bytes.read(received, segment.length);
         cleanItems(m_vector->getDataType(), received, segment.length);
-        if (stream.fail()) {
+        if (bytes.hasFailed()) {
             break;
         }
         if (m_assembling) {

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <utility>
-#include <vector>
 
 namespace QvSim {
 namespace {
@@ -17,6 +16,25 @@ constexpr std::size_t kPrefixLength = 5;
 bool isApplicationRoot(QvExtension const& extension)
 {
     return extension.getCreationKey().uuid == ApplicationObject::kInternalFactoryKey.uuid;
+}
+
+/// Appends the names from below the root down to the extension, the root's own when it is the extension. False when the
+/// extension does not lie there.
+bool appendNames(std::string& text, QvExtension const& extension, QvExtension const* root)
+{
+    if (&extension != root) {
+        QvExtension const* const owner = extension.getOwner();
+        if (owner && owner != root && !isApplicationRoot(*owner)) {
+            if (!appendNames(text, *owner, root)) {
+                return false;
+            }
+            text += '/';
+        } else if (root && owner != root) {
+            return false;
+        }
+    }
+    text += extension.getName();
+    return true;
 }
 
 /// Every module of an application is a child of its root object.
@@ -62,25 +80,21 @@ QvContentPath::QvContentPath(std::string const& text, QvApplication* application
 
 bool QvContentPath::_construct(QvExtension* extension, QvExtension const* root)
 {
-    if (extension) {
-        std::vector<QvExtension const*> owners;
-        QvExtension const* owner = extension == root ? nullptr : extension->getOwner();
-        while (owner && owner != root && !isApplicationRoot(*owner)) {
-            owners.push_back(owner);
-            owner = owner->getOwner();
-        }
-        // With a root the walk has to end there; the root itself has a path, too.
-        if (!root || owner == root || extension == root) {
-            m_text = kPrefix;
-            std::for_each(owners.rbegin(), owners.rend(), [this](QvExtension const* above) {
-                m_text += above->getName();
-                m_text += '/';
-            });
-            m_text += extension->getName();
-            m_extension = extension;
-        }
+    std::string text;
+    if (_write(text, extension, root)) {
+        m_text = std::move(text);
+        m_extension = extension;
     }
     return !m_text.empty();
+}
+
+bool QvContentPath::_write(std::string& text, QvExtension const* extension, QvExtension const* root)
+{
+    text = extension ? kPrefix : "";
+    if (!extension || !appendNames(text, *extension, root)) {
+        text.clear();
+    }
+    return !text.empty();
 }
 
 QvExtension* QvContentPath::parse(QvExtension* root)

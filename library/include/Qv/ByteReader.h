@@ -1,0 +1,78 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <iosfwd>
+#include <string>
+#include <type_traits>
+
+namespace QvSim {
+
+/// Reads the bytes of others, from processes and files, and never past their end: a length in them is a stranger's word
+/// and gets memory only for bytes that are there. Once a read finds too few bytes, it and all that follow fail.
+///
+/// The bytes lie in memory, which has to stay as it is meanwhile, or come from a stream. A stream belongs to the reader
+/// as long as it lives; afterwards it stands behind what was read, and its state tells of a failure.
+class ByteReader
+{
+public:
+    ByteReader(void const* bytes, std::size_t count)
+        : m_next(static_cast<char const*>(bytes))
+        , m_end(m_next + count)
+    {
+    }
+
+    explicit ByteReader(std::istream& stream);
+    ~ByteReader();
+    ByteReader(ByteReader const&) = delete;
+    ByteReader& operator=(ByteReader const&) = delete;
+
+    bool hasFailed() const { return m_hasFailed; }
+
+    /// For bytes that make no sense: nothing more is read of them.
+    void fail();
+
+    /// All of the bytes or, from memory, none.
+    bool read(void* target, std::size_t count)
+    {
+        if (count > blockSize()) {
+            return readBeyondBlock(target, count);
+        }
+        if (count > 0) {
+            std::memcpy(target, m_next, count);
+            m_next += count;
+        }
+        return true;
+    }
+
+    /// A plain value, or its default when it is not there.
+    template <class Value>
+    Value get()
+    {
+        static_assert(std::is_trivially_copyable_v<Value>);
+        Value value{};
+        return read(static_cast<void*>(&value), sizeof value) ? value : Value{};
+    }
+
+    /// Replaces the text, which becomes empty when it is not there whole.
+    bool read(std::string& text, std::uint64_t length);
+    void skip(std::uint64_t count);
+
+    /// The bytes that follow; of a stream that cannot tell, those that it has at hand.
+    std::uint64_t countRemaining();
+
+private:
+    std::size_t blockSize() const { return static_cast<std::size_t>(m_end - m_next); }
+
+    bool readBeyondBlock(void* target, std::size_t count);
+    void takeBlock();
+    void giveBlockBack();
+
+    char const* m_next = nullptr;
+    char const* m_end = nullptr;
+    std::istream* m_stream = nullptr;
+    bool m_hasFailed = false;
+};
+
+} // namespace QvSim

@@ -1,0 +1,349 @@
+#include "FieldTreeReader.h"
+
+#include "FieldWarning.h"
+#include "FixedRecord.h"
+#include "Qv/DepthGuard.h"
+#include "QvData/ContainerDiff.h"
+#include "QvData/NotificationScope.h"
+#include "QvData/ValueTypeList.h"
+#include "QvData/Vector.h"
+#include "QvPlatform/Log.h"
+#include "Records.h"
+#include "VectorItems.h"
+#include "connections/ConnectionData.h"
+#include "distribution/VectorSerializer.h"
+#include "extensions/QvExtension.h"
+#include "objects/QvContentPath.h"
+#include "objects/QvContentRegistry.h"
+#include "objects/QvObject.h"
+
+#include <algorithm>
+#include <array>
+
+namespace QvSim::QvSerializationUtils {
+
+using namespace QvData;
+using Types::DataTypeEnum;
+
+namespace {
+
+bool isSameKind(DataTypeEnum field, DataTypeEnum record)
+{
+    return field == record || (Types::isExtensionPointer(field) && Types::isExtensionPointer(record));
+}
+
+/// The record leaves nothing behind of what the stored copy held before.
+bool canTake(FieldBase* copy, DataTypeEnum type)
+{
+    return copy && isSameKind(copy->getType(), type) && type != Types::kVectorType &&
+           (type != Types::kContainerType || dynamic_cast<FieldArrayBase*>(copy));
+}
+
+/// The fields of both sides mostly stand in the same order: then no id is made to search for them.
+FieldBase* findChild(Container& container, int id, std::uint32_t index)
+{
+    auto const& children = container.getChildren();
+    if (index < children.size() && children[index]->getID().getValue() == id) {
+        return children[index];
+    }
+    auto const child = container._findField(Qv::QvID(id));
+    return child == container.end() ? nullptr : *child;
+}
+
+} // namespace
+
+struct FieldTreeReader::Source
+{
+    ByteReader& bytes;
+    FieldFilter const& filter;
+};
+
+/// The container that a record goes to.
+struct FieldTreeReader::ContainerTarget
+{
+    Source source;
+    std::uint32_t recordSize;
+    /// Null when the record is dropped.
+    Container* container = nullptr;
+    FieldArrayBase* array = nullptr;
+    ContainerDiff::Item* diffItem = nullptr;
+    bool makeMissing = false;
+};
+
+bool FieldTreeReader::read(FieldBase& field, DataTypeEnum type, ByteReader& bytes, FieldFilter const& filter)
+{
+    return readField(field, type, {bytes, filter}, m_validOnly, false);
+}
+
+bool FieldTreeReader::readField(
+    FieldBase& field, DataTypeEnum type, Source const& source, bool validOnly, bool makeMissing)
+{
+    if (type > Types::kMatrix44FloatType) {
+        static FieldWarning unknownType(
+            "QvSerializationUtils::deserializeFieldTree: Field ", " can't be restored, the data type is unknown.\n");
+        unknownType.log(field);
+        return false;
+    }
+    // The filter hears of the field in any case; a record of another type than the field's is never set.
+    bool const wanted = (field.isValid() || !validOnly) && source.filter(field, type);
+    bool const apply = wanted && isSameKind(field.getType(), type);
+
+    auto const read = [&]<class T>(std::type_identity<T>) {
+        readValue(apply ? static_cast<Field<T>*>(&field) : nullptr, source.bytes);
+    };
+    if (FieldValueTypes::find(type, read)) {
+        return true;
+    }
+    if (type == Types::kContainerType) {
+        return readContainer(field, source, makeMissing);
+    }
+    if (type == Types::kVectorType) {
+        return readVector(field, source.bytes, apply, static_cast<DataTypeEnum>(source.bytes.get<std::uint32_t>()));
+    }
+    if (Types::isExtensionPointer(type)) {
+        read(std::type_identity<QvExtension*>());
+    }
+    return true;
+}
+
+// Values. A record that ends early would leave one that nobody sent.
+
+template <class T>
+void FieldTreeReader::readValue(Field<T>* field, ByteReader& bytes)
+{
+    auto const record = bytes.get<typename FixedRecord<T>::Bytes>();
+    if (field && !bytes.hasFailed()) {
+        field->setValue(FixedRecord<T>::unpack(record));
+    }
+}
+
+void FieldTreeReader::readValue(Field<Qv::QvEnum>* field, ByteReader& bytes)
+{
+    int const value = bytes.get<std::int32_t>();
+    if (field && !bytes.hasFailed()) {
+        *field = value;
+    }
+}
+
+void FieldTreeReader::readValue(Field<std::string>* field, ByteReader& bytes)
+{
+    if (readText(bytes, m_text) && field) {
+        field->setValue(m_text);
+    }
+}
+
+void FieldTreeReader::readValue(Field<Qv::QvString<512>>* field, ByteReader& bytes)
+{
+    if (readText(bytes, m_text) && field) {
+        field->setValue(Qv::QvString<512>(m_text));
+    }
+}
+
+void FieldTreeReader::readValue(Field<Qv::QvMaterial*>* field, ByteReader& bytes)
+{
+    if (!readText(bytes, m_text) || !field) {
+        return;
+    }
+    char const* const current = field->getMaterialName();
+    if (current && m_text == current) {
+        return;
+    }
+    if (m_text.empty()) {
+        field->setValue(nullptr);
+    } else {
+        field->setMaterialByName(m_text);
+    }
+}
+
+void FieldTreeReader::readValue(Field<QvExtension*>* field, ByteReader& bytes)
+{
+    readText(bytes, m_text);
+    auto const [first, second] = bytes.get<std::array<std::uint64_t, 2>>();
+    if (!field || bytes.hasFailed()) {
+        return;
+    }
+    QvExtension* extension = QvContentPath(m_text, rootOf(field->getOwnerExtension())).getExtension();
+    if (!extension) {
+        auto const candidates = QvContentRegistry::getExtensionsFromRawID({first, second});
+        if (candidates.begin() != candidates.end()) {
+            extension = *candidates.begin();
+        }
+    }
+    // The record of a pointer at missing content, for a field that points at the same: it goes on waiting for it.
+    if (extension || field->getContentId().getRawIDAsWords() != std::pair(first, second)) {
+        field->setValue(extension);
+    }
+}
+
+// Containers
+
+bool FieldTreeReader::readContainer(FieldBase& field, Source const& source, bool makeMissing)
+{
+    ByteReader& bytes = source.bytes;
+    if (m_depth >= kDeepestNesting) {
+        bytes.fail();
+        return false;
+    }
+    Qv::DepthGuard const deeper(m_depth);
+    ContainerTarget target{source, bytes.get<std::uint32_t>()};
+    ContainerTarget const nowhere = target;
+    if (field.getType() == Types::kContainerType) {
+        target.container = static_cast<Container*>(&field);
+        target.array = dynamic_cast<FieldArrayBase*>(&field);
+        target.diffItem = dynamic_cast<ContainerDiff::Item*>(&field);
+        target.makeMissing = makeMissing || target.diffItem;
+    }
+    // Who hears of a value may destroy the container: the rest of the record is dropped.
+    NotificationScope const scope(target.container);
+    bool result = true;
+    auto const readChildren = [&] {
+        for (std::uint32_t i = 0; i < target.recordSize && result && !bytes.hasFailed(); ++i) {
+            result = readChild(scope.goesOn() ? target : nowhere, i);
+        }
+    };
+    if (auto* const connection = dynamic_cast<QvContent::ConnectionData*>(&field)) {
+        connection->_edit(readChildren);
+    } else {
+        readChildren();
+    }
+    return result;
+}
+
+bool FieldTreeReader::readChild(ContainerTarget const& target, std::uint32_t index)
+{
+    auto const [typeCode, id] = target.source.bytes.get<std::array<std::int32_t, 2>>();
+    if (target.source.bytes.hasFailed()) {
+        return true;
+    }
+    auto const type = static_cast<DataTypeEnum>(typeCode);
+
+    FieldBase* const child = target.container ? findChild(*target.container, id, index) : nullptr;
+    if (target.makeMissing && !target.array && !canTake(child, type) && (!child || child->isDeletable())) {
+        return readIntoNewChild(target, child, Qv::QvID(id), type);
+    }
+    if (!child) {
+        return readField(FieldBase::getInvalidField(), type, target.source, true, false);
+    }
+    if (target.array && child == &target.array->getSizeField() && type == Types::kUnsignedIntegerType) {
+        readArraySize(target);
+        return true;
+    }
+    return readField(*child, type, target.source, m_validOnly, target.makeMissing);
+}
+
+/// The elements of an array follow its size: a size that they cannot fill is no size.
+void FieldTreeReader::readArraySize(ContainerTarget const& target)
+{
+    constexpr std::uint32_t kAlwaysPlausible = 1 << 16;
+    constexpr std::uint64_t kSmallestRecord = 2 * sizeof(std::uint32_t);
+    ByteReader& bytes = target.source.bytes;
+    Field<unsigned int>& field = target.array->getSizeField();
+    bool const apply = target.source.filter(field, Types::kUnsignedIntegerType);
+    std::uint32_t const size = bytes.get<std::uint32_t>();
+    if (size >= target.recordSize || (size > kAlwaysPlausible && size > bytes.countRemaining() / kSmallestRecord)) {
+        bytes.fail();
+    }
+    if (apply && !bytes.hasFailed()) {
+        field.setValue(size);
+    }
+}
+
+/// The copy of a field that a difference records: the receiver cannot know its type before.
+bool FieldTreeReader::readIntoNewChild(
+    ContainerTarget const& target, FieldBase* former, Qv::QvID const& id, DataTypeEnum type)
+{
+    Container& parent = *target.container;
+    if (target.diffItem && !former) {
+        former = target.diffItem->getField();
+    }
+    if (former) {
+        parent._removeField(parent._findField(former->getID()));
+    }
+
+    if (type == Types::kVectorType) {
+        auto const itemType = static_cast<DataTypeEnum>(target.source.bytes.get<std::uint32_t>());
+        VectorBase* const vector = makeVector(itemType, id, &parent);
+        FieldBase& field = vector ? *vector : FieldBase::getInvalidField();
+        return readVector(field, target.source.bytes, vector && target.source.filter(field, type), itemType);
+    }
+    FieldBase* const made = parent.addField(id, type);
+    return made ? readField(*made, type, target.source, m_validOnly, true)
+                : readField(FieldBase::getInvalidField(), type, target.source, true, false);
+}
+
+// Vectors
+
+bool FieldTreeReader::readVector(FieldBase& field, ByteReader& bytes, bool apply, DataTypeEnum itemType)
+{
+    VectorBase* const vector = apply ? static_cast<VectorBase*>(&field) : nullptr;
+    if (vector && !bytes.hasFailed() && vector->getDataType() != itemType) {
+        QvExtension const* const extension = field.getOwnerExtension();
+        Qv::LogDebug("QvContentSerialization: Failed to deserialize vector data field %s.%s, vector item data type "
+                     "conflict.\n",
+            extension ? extension->getName().c_str() : "", field.getPath().c_str());
+        return false;
+    }
+    if (itemType == Types::kStringType) {
+        readTexts(static_cast<Vector<std::string>*>(vector), bytes);
+    } else if (!m_serializers) {
+        readItems(vector, bytes);
+    } else if (vector) {
+        serializerOf(*vector, *m_serializers).deserialize(bytes, true);
+    } else {
+        VectorSerializer(nullptr).deserialize(bytes, false);
+    }
+    return true;
+}
+
+void FieldTreeReader::readTexts(Vector<std::string>* vector, ByteReader& bytes)
+{
+    std::uint32_t const count = bytes.get<std::uint32_t>();
+    std::uint32_t unchanged = 0;
+    Qv::QvArray<std::string> others;
+    for (std::uint32_t i = 0; i < count && readText(bytes, m_text); ++i) {
+        if (!vector) {
+            continue;
+        }
+        if (i == unchanged && i < vector->size() && vector->getValue(i) == m_text) {
+            ++unchanged;
+        } else {
+            others.push_back(m_text);
+        }
+    }
+    if (!vector || bytes.hasFailed() || (others.empty() && unchanged == vector->size())) {
+        return;
+    }
+    std::string const* const first = vector->getElements().begin();
+    others.insert(others.begin(), first, first + unchanged);
+    vector->setElements(others);
+}
+
+void FieldTreeReader::readItems(VectorBase* vector, ByteReader& bytes)
+{
+    auto const [count, size] = bytes.get<std::array<std::uint32_t, 2>>();
+    if (!vector) {
+        bytes.skip(size);
+        return;
+    }
+    std::string items;
+    if (!bytes.read(items, size)) {
+        return;
+    }
+    if (std::uint64_t(count) * itemSizeOf(vector->getDataType()) > items.size()) {
+        bytes.fail();
+        return;
+    }
+    if (count == 0) {
+        vector->resize(0);
+        return;
+    }
+    // Nobody sees the new size before the new items.
+    vector->suspendNotifications();
+    vector->resize(count);
+    vector->resumeNotifications();
+    cleanItems(vector->getDataType(), items.data(), items.size());
+    std::copy_n(items.data(), vector->getRawMemorySize(), static_cast<char*>(vector->getRawMemory()));
+    vector->refreshObservers();
+}
+
+} // namespace QvSim::QvSerializationUtils

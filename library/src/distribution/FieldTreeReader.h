@@ -1,0 +1,66 @@
+#pragma once
+
+#include "Qv/ByteReader.h"
+#include "QvData/Field.h"
+#include "distribution/QvSerializationUtils.h"
+
+#include <string>
+
+namespace QvData {
+
+class FieldArrayBase;
+
+} // namespace QvData
+
+namespace QvSim::QvSerializationUtils {
+
+/// Reads the records of a FieldTreeWriter into fields; see deserializeFieldTree(). It needs no memory for a record that
+/// changes no text and no count: whoever reads a frame again and again keeps the reader.
+class FieldTreeReader
+{
+public:
+    /// The serializers stay the caller's. There have to be some when the vectors were written with serializers, and
+    /// only then.
+    FieldTreeReader(SerializerMap* serializers, bool validOnly)
+        : m_serializers(serializers)
+        , m_validOnly(validOnly)
+    {
+    }
+
+    /// False when the record cannot be read: what follows it is lost too. A record that ends early or makes no sense
+    /// fails the bytes.
+    bool read(QvData::FieldBase& field, QvData::Types::DataTypeEnum type, ByteReader& bytes, FieldFilter const& filter);
+
+private:
+    using DataType = QvData::Types::DataTypeEnum;
+    struct Source;
+    struct ContainerTarget;
+
+    bool readField(QvData::FieldBase& field, DataType type, Source const& source, bool validOnly, bool makeMissing);
+
+    // Into null a record is read and dropped.
+    template <class T>
+    void readValue(QvData::Field<T>* field, ByteReader& bytes);
+    void readValue(QvData::Field<Qv::QvEnum>* field, ByteReader& bytes);
+    void readValue(QvData::Field<std::string>* field, ByteReader& bytes);
+    void readValue(QvData::Field<Qv::QvString<512>>* field, ByteReader& bytes);
+    void readValue(QvData::Field<Qv::QvMaterial*>* field, ByteReader& bytes);
+    void readValue(QvData::Field<QvExtension*>* field, ByteReader& bytes);
+
+    bool readContainer(QvData::FieldBase& field, Source const& source, bool makeMissing);
+    bool readChild(ContainerTarget const& target, std::uint32_t index);
+    void readArraySize(ContainerTarget const& target);
+    bool readIntoNewChild(ContainerTarget const& target, QvData::FieldBase* former, Qv::QvID const& id, DataType type);
+
+    bool readVector(QvData::FieldBase& field, ByteReader& bytes, bool apply, DataType itemType);
+    void readTexts(QvData::Vector<std::string>* vector, ByteReader& bytes);
+    void readItems(QvData::VectorBase* vector, ByteReader& bytes);
+
+    SerializerMap* m_serializers;
+    bool m_validOnly;
+    int m_depth = 0;
+    /// The last text that was read.
+    std::string m_text;
+};
+
+} // namespace QvSim::QvSerializationUtils

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "Qv/ByteWriter.h"
+#include "QvData/Field.h"
+#include "distribution/QvSerializationUtils.h"
+
+#include <string>
+#include <vector>
+
+namespace QvSim::QvSerializationUtils {
+
+/// Writes the values of fields as records; see serializeFieldTree(). It needs no memory for a record that is no larger
+/// than those before it: whoever writes a frame again and again keeps the writer.
+class FieldTreeWriter
+{
+public:
+    /// Vectors go out through their serializers when a map is given, which stays the caller's, else as they are.
+    FieldTreeWriter(SerializerMap* serializers, bool completeVectors)
+        : m_serializers(serializers)
+        , m_completeVectors(completeVectors)
+    {
+    }
+
+    /// False for types that have no record. Vectors of which only changes were sent are appended to the list.
+    bool write(QvData::FieldBase const& field, ByteWriter& bytes, std::vector<VectorReference>* segmentedVectors);
+
+private:
+    struct Target
+    {
+        ByteWriter& bytes;
+        std::vector<VectorReference>* segmentedVectors;
+    };
+
+    bool write(QvData::FieldBase const& field, Target const& target);
+    template <class T>
+    void writeValue(QvData::Field<T> const& field, ByteWriter& bytes);
+    void writeValue(QvData::Field<Qv::QvEnum> const& field, ByteWriter& bytes);
+    void writeValue(QvData::Field<std::string> const& field, ByteWriter& bytes);
+    void writeValue(QvData::Field<Qv::QvString<512>> const& field, ByteWriter& bytes);
+    void writeValue(QvData::Field<Qv::QvMaterial*> const& field, ByteWriter& bytes);
+    void writeValue(QvData::Field<QvExtension*> const& field, ByteWriter& bytes);
+    void writeContainer(QvData::FieldBase const& container, Target const& target);
+    void writeVector(QvData::VectorBase& vector, Target const& target);
+
+    SerializerMap* m_serializers;
+    bool m_completeVectors;
+    /// The last path that was written.
+    std::string m_path;
+};
+
+} // namespace QvSim::QvSerializationUtils
