@@ -24,7 +24,13 @@ public:
     }
 
     explicit ByteReader(std::istream& stream);
-    ~ByteReader();
+    ~ByteReader()
+    {
+        if (m_stream) {
+            giveBlockBack();
+        }
+    }
+
     ByteReader(ByteReader const&) = delete;
     ByteReader& operator=(ByteReader const&) = delete;
 

@@ -15,6 +15,8 @@
 
 namespace QvSim {
 
+class ByteReader;
+class ByteWriter;
 class QvExtension;
 class QvObject;
 
@@ -86,11 +88,15 @@ QvExtension* deserializeExtensionReference(std::istream& stream, QvObject* root)
 /// to the list. The reader must then use a map too.
 bool serializeFieldTree(QvData::FieldBase const& field, std::ostream& stream,
     std::vector<VectorReference>* segmentedVectors, SerializerMap* serializers, bool completeVectors);
+bool serializeFieldTree(QvData::FieldBase const& field, ByteWriter& bytes,
+    std::vector<VectorReference>* segmentedVectors, SerializerMap* serializers, bool completeVectors);
 
 /// Reads a record of that type and sets the field to it, as its own setValue does. A record that the filter refuses or
 /// that does not fit the field is read and dropped. False when the record cannot be read: what follows it in the stream
 /// is lost too.
 bool deserializeFieldTree(QvData::FieldBase& field, QvData::Types::DataTypeEnum type, std::istream& stream, int version,
+    SerializerMap* serializers, FieldFilter const& filter, bool validOnly);
+bool deserializeFieldTree(QvData::FieldBase& field, QvData::Types::DataTypeEnum type, ByteReader& bytes, int version,
     SerializerMap* serializers, FieldFilter const& filter, bool validOnly);
 
 } // namespace QvSerializationUtils

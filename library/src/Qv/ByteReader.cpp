@@ -17,11 +17,6 @@ ByteReader::ByteReader(std::istream& stream)
     }
 }
 
-ByteReader::~ByteReader()
-{
-    giveBlockBack();
-}
-
 void ByteReader::takeBlock()
 {
     m_next = StreamBlock::readPosition(*m_stream->rdbuf());

@@ -4,8 +4,10 @@
 #include "FixedRecord.h"
 #include "Qv/DepthGuard.h"
 #include "QvData/ContainerDiff.h"
+#include "QvData/ExtensionField.h"
+#include "QvData/FilenameField.h"
+#include "QvData/MaterialField.h"
 #include "QvData/NotificationScope.h"
-#include "QvData/ValueTypeList.h"
 #include "QvData/Vector.h"
 #include "QvPlatform/Log.h"
 #include "Records.h"
@@ -43,11 +45,25 @@ bool canTake(FieldBase* copy, DataTypeEnum type)
 FieldBase* findChild(Container& container, int id, std::uint32_t index)
 {
     auto const& children = container.getChildren();
+    fetchAhead(children, index);
     if (index < children.size() && children[index]->getID().getValue() == id) {
         return children[index];
     }
     auto const child = container._findField(Qv::QvID(id));
     return child == container.end() ? nullptr : *child;
+}
+
+void setMaterial(Field<Qv::QvMaterial*>& field, std::string const& name)
+{
+    char const* const current = field.getMaterialName();
+    if (current && name == current) {
+        return;
+    }
+    if (name.empty()) {
+        field.setValue(nullptr);
+    } else {
+        field.setMaterialByName(name);
+    }
 }
 
 } // namespace
@@ -88,74 +104,40 @@ bool FieldTreeReader::readField(
     bool const wanted = (field.isValid() || !validOnly) && source.filter(field, type);
     bool const apply = wanted && isSameKind(field.getType(), type);
 
-    auto const read = [&]<class T>(std::type_identity<T>) {
-        readValue(apply ? static_cast<Field<T>*>(&field) : nullptr, source.bytes);
-    };
-    if (FieldValueTypes::find(type, read)) {
+    ByteReader& bytes = source.bytes;
+    if (FixedRecord const* const record = FixedRecord::of(type)) {
+        record->read(apply ? &field : nullptr, bytes);
         return true;
     }
-    if (type == Types::kContainerType) {
+    switch (type) {
+    case Types::kStringType:
+        if (readText(bytes, m_text) && apply) {
+            static_cast<Field<std::string>&>(field).setValue(m_text);
+        }
+        return true;
+    case Types::kFilenameType:
+        if (readText(bytes, m_text) && apply) {
+            static_cast<Field<Qv::QvString<512>>&>(field).setValue(Qv::QvString<512>(m_text));
+        }
+        return true;
+    case Types::kMaterialType:
+        if (readText(bytes, m_text) && apply) {
+            setMaterial(static_cast<Field<Qv::QvMaterial*>&>(field), m_text);
+        }
+        return true;
+    case Types::kContainerType:
         return readContainer(field, source, makeMissing);
-    }
-    if (type == Types::kVectorType) {
-        return readVector(field, source.bytes, apply, static_cast<DataTypeEnum>(source.bytes.get<std::uint32_t>()));
-    }
-    if (Types::isExtensionPointer(type)) {
-        read(std::type_identity<QvExtension*>());
-    }
-    return true;
-}
-
-// Values. A record that ends early would leave one that nobody sent.
-
-template <class T>
-void FieldTreeReader::readValue(Field<T>* field, ByteReader& bytes)
-{
-    auto const record = bytes.get<typename FixedRecord<T>::Bytes>();
-    if (field && !bytes.hasFailed()) {
-        field->setValue(FixedRecord<T>::unpack(record));
+    case Types::kVectorType:
+        return readVector(field, bytes, apply, static_cast<DataTypeEnum>(bytes.get<std::uint32_t>()));
+    default:
+        if (Types::isExtensionPointer(type)) {
+            readExtension(apply ? static_cast<Field<QvExtension*>*>(&field) : nullptr, bytes);
+        }
+        return true;
     }
 }
 
-void FieldTreeReader::readValue(Field<Qv::QvEnum>* field, ByteReader& bytes)
-{
-    int const value = bytes.get<std::int32_t>();
-    if (field && !bytes.hasFailed()) {
-        *field = value;
-    }
-}
-
-void FieldTreeReader::readValue(Field<std::string>* field, ByteReader& bytes)
-{
-    if (readText(bytes, m_text) && field) {
-        field->setValue(m_text);
-    }
-}
-
-void FieldTreeReader::readValue(Field<Qv::QvString<512>>* field, ByteReader& bytes)
-{
-    if (readText(bytes, m_text) && field) {
-        field->setValue(Qv::QvString<512>(m_text));
-    }
-}
-
-void FieldTreeReader::readValue(Field<Qv::QvMaterial*>* field, ByteReader& bytes)
-{
-    if (!readText(bytes, m_text) || !field) {
-        return;
-    }
-    char const* const current = field->getMaterialName();
-    if (current && m_text == current) {
-        return;
-    }
-    if (m_text.empty()) {
-        field->setValue(nullptr);
-    } else {
-        field->setMaterialByName(m_text);
-    }
-}
-
-void FieldTreeReader::readValue(Field<QvExtension*>* field, ByteReader& bytes)
+void FieldTreeReader::readExtension(Field<QvExtension*>* field, ByteReader& bytes)
 {
     readText(bytes, m_text);
     auto const [first, second] = bytes.get<std::array<std::uint64_t, 2>>();

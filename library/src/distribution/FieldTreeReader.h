@@ -14,8 +14,9 @@ class FieldArrayBase;
 
 namespace QvSim::QvSerializationUtils {
 
-/// Reads the records of a FieldTreeWriter into fields; see deserializeFieldTree(). It needs no memory for a record that
-/// changes no text and no count: whoever reads a frame again and again keeps the reader.
+/// Reads the records of a FieldTreeWriter into fields; see deserializeFieldTree(). Apart from looking for extensions it
+/// needs no memory for values that are no larger than those before them: whoever reads a frame again and again keeps
+/// the reader.
 class FieldTreeReader
 {
 public:
@@ -38,15 +39,8 @@ private:
 
     bool readField(QvData::FieldBase& field, DataType type, Source const& source, bool validOnly, bool makeMissing);
 
-    // Into null a record is read and dropped.
-    template <class T>
-    void readValue(QvData::Field<T>* field, ByteReader& bytes);
-    void readValue(QvData::Field<Qv::QvEnum>* field, ByteReader& bytes);
-    void readValue(QvData::Field<std::string>* field, ByteReader& bytes);
-    void readValue(QvData::Field<Qv::QvString<512>>* field, ByteReader& bytes);
-    void readValue(QvData::Field<Qv::QvMaterial*>* field, ByteReader& bytes);
-    void readValue(QvData::Field<QvExtension*>* field, ByteReader& bytes);
-
+    /// Into null the record is read and dropped.
+    void readExtension(QvData::Field<QvExtension*>* field, ByteReader& bytes);
     bool readContainer(QvData::FieldBase& field, Source const& source, bool makeMissing);
     bool readChild(ContainerTarget const& target, std::uint32_t index);
     void readArraySize(ContainerTarget const& target);

@@ -1,7 +1,9 @@
 #include "FieldTreeWriter.h"
 
 #include "FixedRecord.h"
-#include "QvData/ValueTypeList.h"
+#include "QvData/ExtensionField.h"
+#include "QvData/FilenameField.h"
+#include "QvData/MaterialField.h"
 #include "QvData/Vector.h"
 #include "Records.h"
 #include "VectorItems.h"
@@ -22,51 +24,41 @@ bool FieldTreeWriter::write(FieldBase const& field, ByteWriter& bytes, std::vect
 
 bool FieldTreeWriter::write(FieldBase const& field, Target const& target)
 {
-    if (FieldValueTypes::visit(field, [&](auto const& typed) { writeValue(typed, target.bytes); })) {
+    ByteWriter& bytes = target.bytes;
+    Types::DataTypeEnum const type = field.getType();
+    if (FixedRecord const* const record = FixedRecord::of(type)) {
+        record->write(field, bytes);
         return true;
     }
-    Types::DataTypeEnum const type = field.getType();
-    if (type == Types::kContainerType) {
+    switch (type) {
+    case Types::kStringType:
+        writeText(bytes, static_cast<Field<std::string> const&>(field).getValue());
+        return true;
+    case Types::kFilenameType:
+        writeText(bytes, static_cast<Field<Qv::QvString<512>> const&>(field).getValue().c_str());
+        return true;
+    case Types::kMaterialType: {
+        char const* const name = static_cast<Field<Qv::QvMaterial*> const&>(field).getMaterialName();
+        writeText(bytes, name ? name : "");
+        return true;
+    }
+    case Types::kContainerType:
         writeContainer(field, target);
-    } else if (type == Types::kVectorType) {
+        return true;
+    case Types::kVectorType:
         // Reading the memory and keeping account of what was sent changes no element.
         writeVector(const_cast<VectorBase&>(static_cast<VectorBase const&>(field)), target);
-    } else if (Types::isExtensionPointer(type)) {
-        writeValue(static_cast<Field<QvExtension*> const&>(field), target.bytes);
-    } else {
+        return true;
+    default:
+        if (Types::isExtensionPointer(type)) {
+            writeExtension(static_cast<Field<QvExtension*> const&>(field), bytes);
+            return true;
+        }
         return false;
     }
-    return true;
 }
 
-template <class T>
-void FieldTreeWriter::writeValue(Field<T> const& field, ByteWriter& bytes)
-{
-    bytes.put(FixedRecord<T>::pack(field.getValue()));
-}
-
-void FieldTreeWriter::writeValue(Field<Qv::QvEnum> const& field, ByteWriter& bytes)
-{
-    bytes.put<std::int32_t>(field.getValue().getValue());
-}
-
-void FieldTreeWriter::writeValue(Field<std::string> const& field, ByteWriter& bytes)
-{
-    writeText(bytes, field.getValue());
-}
-
-void FieldTreeWriter::writeValue(Field<Qv::QvString<512>> const& field, ByteWriter& bytes)
-{
-    writeText(bytes, field.getValue().c_str());
-}
-
-void FieldTreeWriter::writeValue(Field<Qv::QvMaterial*> const& field, ByteWriter& bytes)
-{
-    char const* const name = field.getMaterialName();
-    writeText(bytes, name ? name : "");
-}
-
-void FieldTreeWriter::writeValue(Field<QvExtension*> const& field, ByteWriter& bytes)
+void FieldTreeWriter::writeExtension(Field<QvExtension*> const& field, ByteWriter& bytes)
 {
     QvContentPath::_write(m_path, field.getValue(), rootOf(field.getOwnerExtension()));
     writeText(bytes, m_path);
@@ -78,9 +70,11 @@ void FieldTreeWriter::writeContainer(FieldBase const& container, Target const& t
 {
     auto const& children = container.getChildren();
     target.bytes.put(static_cast<std::uint32_t>(children.size()));
-    for (FieldBase const* child : children) {
-        target.bytes.put(std::array<std::int32_t, 2>{child->getType(), child->getID().getValue()});
-        write(*child, target);
+    for (std::size_t i = 0; i < children.size(); ++i) {
+        fetchAhead(children, i);
+        FieldBase const& child = *children[i];
+        target.bytes.put(std::array<std::int32_t, 2>{child.getType(), child.getID().getValue()});
+        write(child, target);
     }
 }
 

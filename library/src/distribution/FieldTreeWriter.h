@@ -9,8 +9,8 @@
 
 namespace QvSim::QvSerializationUtils {
 
-/// Writes the values of fields as records; see serializeFieldTree(). It needs no memory for a record that is no larger
-/// than those before it: whoever writes a frame again and again keeps the writer.
+/// Writes the values of fields as records; see serializeFieldTree(). It needs no memory for values that are no larger
+/// than those before them: whoever writes a frame again and again keeps the writer.
 class FieldTreeWriter
 {
 public:
@@ -32,13 +32,7 @@ private:
     };
 
     bool write(QvData::FieldBase const& field, Target const& target);
-    template <class T>
-    void writeValue(QvData::Field<T> const& field, ByteWriter& bytes);
-    void writeValue(QvData::Field<Qv::QvEnum> const& field, ByteWriter& bytes);
-    void writeValue(QvData::Field<std::string> const& field, ByteWriter& bytes);
-    void writeValue(QvData::Field<Qv::QvString<512>> const& field, ByteWriter& bytes);
-    void writeValue(QvData::Field<Qv::QvMaterial*> const& field, ByteWriter& bytes);
-    void writeValue(QvData::Field<QvExtension*> const& field, ByteWriter& bytes);
+    void writeExtension(QvData::Field<QvExtension*> const& field, ByteWriter& bytes);
     void writeContainer(QvData::FieldBase const& container, Target const& target);
     void writeVector(QvData::VectorBase& vector, Target const& target);
 

@@ -77,10 +77,23 @@ bool serializeFieldTree(QvData::FieldBase const& field, std::ostream& stream,
     std::vector<VectorReference>* segmentedVectors, SerializerMap* serializers, bool completeVectors)
 {
     ByteWriter bytes(stream);
+    return serializeFieldTree(field, bytes, segmentedVectors, serializers, completeVectors);
+}
+
+bool serializeFieldTree(QvData::FieldBase const& field, ByteWriter& bytes,
+    std::vector<VectorReference>* segmentedVectors, SerializerMap* serializers, bool completeVectors)
+{
     return FieldTreeWriter(serializers, completeVectors).write(field, bytes, segmentedVectors);
 }
 
 bool deserializeFieldTree(QvData::FieldBase& field, QvData::Types::DataTypeEnum type, std::istream& stream, int version,
+    SerializerMap* serializers, FieldFilter const& filter, bool validOnly)
+{
+    ByteReader bytes(stream);
+    return deserializeFieldTree(field, type, bytes, version, serializers, filter, validOnly);
+}
+
+bool deserializeFieldTree(QvData::FieldBase& field, QvData::Types::DataTypeEnum type, ByteReader& bytes, int version,
     SerializerMap* serializers, FieldFilter const& filter, bool validOnly)
 {
     if (getVersion() < version) {
@@ -89,7 +102,6 @@ bool deserializeFieldTree(QvData::FieldBase& field, QvData::Types::DataTypeEnum 
         tooNew.log(field);
         return false;
     }
-    ByteReader bytes(stream);
     return FieldTreeReader(serializers, validOnly).read(field, type, bytes, filter);
 }
 

@@ -2,10 +2,13 @@
 
 #include "Qv/ByteReader.h"
 #include "Qv/ByteWriter.h"
+#include "QvData/Field.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 /// What the writers and readers of binary records have in common.
 namespace QvSim::QvSerializationUtils {
@@ -24,6 +27,19 @@ inline void writeText(ByteWriter& bytes, std::string_view text)
 inline bool readText(ByteReader& bytes, std::string& text)
 {
     return bytes.read(text, bytes.get<std::uint64_t>()) && !bytes.hasFailed();
+}
+
+/// Asks the memory for a child that is needed soon. Waiting for it is most of what a large container costs.
+inline void fetchAhead(std::vector<QvData::FieldBase*> const& children, std::size_t index)
+{
+    constexpr std::size_t kAhead = 12;
+    constexpr std::size_t kCacheLine = 64;
+    if (index + kAhead < children.size()) {
+        char const* const field = reinterpret_cast<char const*>(children[index + kAhead]);
+        for (std::size_t offset = 0; offset < sizeof(QvData::Field<int>); offset += kCacheLine) {
+            __builtin_prefetch(field + offset);
+        }
+    }
 }
 
 } // namespace QvSim::QvSerializationUtils

@@ -1,5 +1,6 @@
 #include "events/EventData.h"
 
+#include "Qv/ByteReader.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvUuid.h"
 #include "objects/QvContentID.h"
@@ -113,14 +114,11 @@ void EventData::_insertData(void const* bytes, std::size_t count)
 
 bool EventData::_getData(void* bytes, std::size_t count) const
 {
-    if (count > _getRemainingSize()) {
+    if (!ByteReader(m_bytes.data() + m_readCursor, _getRemainingSize()).read(bytes, count)) {
         Qv::LogError(kReadPastEnd);
         return false;
     }
-    if (count > 0) {
-        std::memcpy(bytes, m_bytes.data() + m_readCursor, count);
-        m_readCursor += count;
-    }
+    m_readCursor += count;
     return true;
 }
 

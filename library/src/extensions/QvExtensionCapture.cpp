@@ -1,5 +1,7 @@
 // The state of an extension: captured for key frames and simulation files, and restored from them.
 
+#include "Qv/ByteReader.h"
+#include "Qv/ByteWriter.h"
 #include "Qv/FlagGuard.h"
 #include "distribution/QvSerializationUtils.h"
 #include "extensions/CallPlugin.h"
@@ -11,53 +13,37 @@
 #include "state/QvExtensionState.h"
 #include "state/QvSimulationState.h"
 
-#include <istream>
+#include <algorithm>
 #include <ostream>
 #include <sstream>
 
 namespace QvSim {
 namespace {
 
-template <class T>
-void write(std::ostream& stream, T value)
-{
-    stream.write(reinterpret_cast<char const*>(&value), sizeof value);
-}
-
-template <class T>
-T read(std::istream& stream)
-{
-    T value = 0;
-    stream.read(reinterpret_cast<char*>(&value), sizeof value);
-    return stream ? value : 0;
-}
-
 /// Reads the records of the field containers in the order in which they were written.
 class FieldReader
 {
 public:
     explicit FieldReader(QvExtensionState const& state)
-        : m_stream(&rewound(state.getFieldBuffer()))
+        : m_records(state.getFieldBuffer().c_str(),
+              std::min<std::size_t>(state.getFieldBufferSize(), state.getFieldBuffer().capacity()))
+        , m_bytes(m_records.data(), m_records.size())
     {
-        read<std::uint32_t>(m_stream); // the version of the implementation
-        m_version = read<std::int32_t>(m_stream);
+        m_bytes.get<std::uint32_t>(); // the version of the implementation
+        m_version = m_bytes.get<std::int32_t>();
     }
 
     /// Once a record cannot be read, those behind it are lost: nothing is guessed from their bytes.
     void readInto(QvData::Container& container, QvSerializationUtils::FieldFilter const& filter)
     {
         m_isReadable = m_isReadable && QvSerializationUtils::deserializeFieldTree(container,
-                                           QvData::Types::kContainerType, m_stream, m_version, nullptr, filter, true);
+                                           QvData::Types::kContainerType, m_bytes, m_version, nullptr, filter, true);
     }
 
 private:
-    static StringStreamBuffer& rewound(StringStreamBuffer& buffer)
-    {
-        buffer.rewind();
-        return buffer;
-    }
-
-    std::istream m_stream;
+    /// A copy: who hears of a restored value may capture the state anew.
+    std::string const m_records;
+    ByteReader m_bytes;
     std::int32_t m_version = 0;
     bool m_isReadable = true;
 };
@@ -92,11 +78,14 @@ void QvExtension::_fillState(QvExtensionState& state)
     StringStreamBuffer& buffer = state.getFieldBuffer();
     buffer.rewind();
     std::ostream stream(&buffer);
-    write(stream, m_implementationVersion);
-    write(stream, static_cast<std::int32_t>(QvSerializationUtils::getVersion()));
-    for (QvData::Container const* const container :
-        {getInputContainer(), getOutputContainer(), getParameterContainer()}) {
-        QvSerializationUtils::serializeFieldTree(*container, stream, nullptr, nullptr, true);
+    {
+        ByteWriter bytes(stream);
+        bytes.put(m_implementationVersion);
+        bytes.put<std::int32_t>(QvSerializationUtils::getVersion());
+        for (QvData::Container const* const container :
+            {getInputContainer(), getOutputContainer(), getParameterContainer()}) {
+            QvSerializationUtils::serializeFieldTree(*container, bytes, nullptr, nullptr, true);
+        }
     }
     state.setFieldBufferSize(buffer.psize());
 

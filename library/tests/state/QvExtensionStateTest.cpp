@@ -77,3 +77,21 @@ TEST(QvExtensionState, RestoresAnExtensionThatLeavesTheContentMeanwhile)
     EXPECT_EQ(box->getExtensionCount(), 0u);
     EXPECT_EQ(state.getExtension(), nullptr);
 }
+
+TEST(QvExtensionState, MayBeCapturedAnewWhileItIsRestored)
+{
+    auto const pump = makePump("pump");
+    QvData::FieldBase& last =
+        *pump->addParameter(Qv::QvID("last"), QvData::Types::kStringType, QvExtension::kLastIndex);
+    pumpOf(pump.get()).speed = 1.0;
+    last.setValue(std::string("captured"));
+    QvExtensionState state(pump.get());
+    pumpOf(pump.get()).speed = 2.0;
+    last.setValue(std::string(100000, 'x'));
+    pumpOf(pump.get()).speed.addObserver([&](QvData::FieldBase const&) { state.load(); });
+    state.restore();
+    EXPECT_EQ(last.toString(), "captured");
+    state.setFieldBufferSize(~std::uint64_t(0)); // as a damaged file may say
+    state.restore();
+    EXPECT_EQ(last.toString().size(), 100000u);
+}
