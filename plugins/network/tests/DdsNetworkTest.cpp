@@ -71,6 +71,7 @@ TEST(DdsNetwork, EventsArriveInTheirOrder)
             EXPECT_EQ(number, next.at(sender)++);
             EXPECT_EQ(load, loadOf(number));
         });
+        member.network().recreateEventChannel();
         member.runUntil([&] {
             send(kHello);
             return own.isHeard.isReached() && other.isHeard.isReached();
