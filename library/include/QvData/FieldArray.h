@@ -114,6 +114,9 @@ private:
     T** positionOf(std::size_t index);
     /// False when the element stays the caller's.
     bool takeOver(T& element, std::size_t index);
+    /// Takes the element out, whole, and answers where it was: names and count follow. Null when somebody who heard of
+    /// the end of its connections was faster or destroyed the array.
+    std::unique_ptr<T> release(std::size_t& index);
 
     // Observers hear of each of these. False when one of them destroyed the array.
 
@@ -121,9 +124,8 @@ private:
     bool _insertEnd();
     /// Makes a child an element.
     bool place(T& element, std::size_t index);
-    bool deleteElement(T* element);
-    /// Deletes the element and nothing more: names and count follow.
-    bool dropElement(std::size_t index);
+    /// Deletes the element and nothing more: names and count follow. Answers where it was.
+    bool dropElement(std::size_t& index);
     bool removeElement(std::size_t index);
     bool moveElement(std::size_t from, std::size_t to);
     /// Names the elements from one index to the other, in that order. An observer's exception comes out when all have

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Qv/FindFromEnds.h"
 #include "QvData/FieldArray.h"
 #include "QvData/NotificationScope.h"
 #include "QvData/TransferValueConverter.h"
@@ -64,7 +65,8 @@ FieldArray<T>::~FieldArray()
     // Who hears of their death finds an empty array.
     auto const elements = std::move(m_items);
     for (T* const element : elements) {
-        deleteElement(element);
+        m_removing = element;
+        delete element;
     }
 }
 
@@ -192,7 +194,7 @@ bool FieldArray<T>::resize(std::size_t count)
             complete = _insertEnd();
         }
         for (std::size_t i = oldCount; i > count && complete && m_items.size() > count; --i) {
-            std::size_t const index = m_items.size() - 1;
+            std::size_t index = m_items.size() - 1;
             complete = dropElement(index) && tellItemObservers(kItemRemoved, nullptr, index);
         }
     } catch (...) {
@@ -355,24 +357,25 @@ T** FieldArray<T>::positionOf(std::size_t index)
 // Elements that go
 
 template <class T>
-bool FieldArray<T>::deleteElement(T* element)
-{
-    NotificationScope const scope(this);
-    FieldBase* const outer = std::exchange(m_removing, element);
-    delete element;
-    if (scope.goesOn()) {
-        m_removing = outer;
-    }
-    return scope.goesOn();
-}
-
-/// The element leaves the list before it dies: who hears of its death may change the array.
-template <class T>
-bool FieldArray<T>::dropElement(std::size_t index)
+std::unique_ptr<T> FieldArray<T>::release(std::size_t& index)
 {
     T* const element = m_items[index];
-    m_items.erase(m_items.begin() + index);
-    return deleteElement(element);
+    if (!releaseElement(*element, index)) {
+        return nullptr;
+    }
+    // Who heard of the end of its connections may have changed the array.
+    T** const position = Qv::findFromEnds(m_items.begin(), m_items.end(), element);
+    index = static_cast<std::size_t>(position - m_items.begin());
+    m_items.erase(position);
+    return std::unique_ptr<T>(element);
+}
+
+template <class T>
+bool FieldArray<T>::dropElement(std::size_t& index)
+{
+    NotificationScope const scope(this);
+    release(index).reset();
+    return scope.goesOn();
 }
 
 template <class T>
@@ -407,15 +410,10 @@ T* FieldArray<T>::take(std::size_t index)
     if (index >= m_items.size() || !admitsChange(-1)) {
         return nullptr;
     }
-    T* const taken = m_items[index];
-    if (!releaseElement(*taken, index)) {
+    std::unique_ptr<T> element = release(index);
+    if (!element) {
         return nullptr;
     }
-    // Who heard of the end of its connections may have changed the array.
-    T** const position = std::find(m_items.begin(), m_items.end(), taken);
-    index = static_cast<std::size_t>(position - m_items.begin());
-    m_items.erase(position);
-    std::unique_ptr<T> element(taken);
     if (settleFrom(index)) {
         tellItemObservers(kItemRemoved, nullptr, index);
     }

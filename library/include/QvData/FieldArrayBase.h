@@ -114,7 +114,7 @@ protected:
     Field<unsigned int> m_size;
     Types::DataTypeEnum m_itemType;
     Delegate<ItemEvent> m_itemDelegate;
-    /// The element that is being deleted: its notifications stop here.
+    /// The element that dies with the array: its notifications stop here.
     FieldBase* m_removing = nullptr;
 
 private:

@@ -2,7 +2,9 @@
 
 #include "QvData/ContainerDiff.h"
 #include "QvData/FieldInternal.h"
+#include "QvData/FieldListener.h"
 #include "QvData/Reference.h"
+#include "RecordingConnection.h"
 
 #include <gtest/gtest.h>
 
@@ -256,6 +258,39 @@ TEST_F(FieldArrayTest, AnObserverMayTakeANewElementAway)
     EXPECT_EQ(m_array.insert(3), nullptr);
     EXPECT_TRUE(m_array.give(new Field<int>("given", nullptr), 0));
     EXPECT_EQ(values(), "012");
+}
+
+TEST(FieldArrayConnectionTest, WhoHearsOfTheEndOfAConnectionFindsTheElementWhole)
+{
+    using Texts = FieldArray<Field<std::string>>;
+    struct Listener : FieldListener
+    {
+        explicit Listener(Texts& array)
+            : m_array(array)
+        {
+        }
+
+        void onIncomingConnectionRemoved(Qv::QvConnectionBase*) override { EXPECT_TRUE(m_copy.copyValue(m_array)); }
+
+        Texts& m_array;
+        Texts m_copy{"copy", nullptr};
+    };
+    Texts array("array", nullptr);
+    Field<std::string> sink("sink", nullptr);
+    Listener listener(array);
+    sink.registerListener(&listener);
+    std::string const text(100, 'x');
+    for (auto const& change : std::vector<std::function<void()>>{[&] { array.remove(1); }, [&] { array.resize(1); },
+             [&] { delete array.take(1); }, [&] { array.clear(); }}) {
+        array.resize(2);
+        array[1] = text;
+        listener.m_copy.clear();
+        new RecordingConnection(array[1], sink, [](FieldBase const&) {});
+        change();
+        ASSERT_EQ(listener.m_copy.size(), 2u);
+        EXPECT_EQ(listener.m_copy[1].getValue(), text);
+    }
+    sink.unregisterListener(&listener);
 }
 
 /// What renames elements, counts them anew and tells of both.
