@@ -10,6 +10,7 @@
 #include "QvData/FieldVisitor.h"
 #include "QvData/NotificationScope.h"
 #include "QvData/TransferValueConverter.h"
+#include "QvPlatform/Crc32.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/UniqueNamesCollection.h"
 
@@ -33,22 +34,54 @@ Container* asContainer(FieldBase& field)
     return field.getType() == Types::kContainerType ? static_cast<Container*>(&field) : nullptr;
 }
 
-/// Follows the names along the path. A name may hold dots itself, so that several children can fit its beginning.
-FieldBase* findBelow(std::vector<FieldBase*> const& children, char const* path)
+FieldBase* findBelow(FieldBase& container, char const* path);
+
+/// The field at the path when this child lies on the way there, or null.
+FieldBase* followPath(FieldBase& child, char const* path)
 {
-    for (FieldBase* const child : children) {
-        char const* const name = child->getID().str();
-        std::size_t const length = std::strlen(name);
-        if (std::strncmp(path, name, length) != 0) {
-            continue;
+    char const* const name = child.getID().str();
+    std::size_t const length = std::strlen(name);
+    if (std::strncmp(path, name, length) != 0) {
+        return nullptr;
+    }
+    if (path[length] == '\0') {
+        return &child;
+    }
+    return path[length] == '.' ? findBelow(child, path + length + 1) : nullptr;
+}
+
+/// The only child whose name the path can begin with; null when there is none or more than one.
+FieldBase* findFirstStep(FieldBase& container, char const* path)
+{
+    FieldBase* step = nullptr;
+    for (std::size_t length = 0;; ++length) {
+        length += std::strcspn(path + length, ".");
+        FieldBase& child = container[Qv::QvID(static_cast<int>(Qv::calculateCRC32(path, length, 0)))];
+        if (child.isValid()) {
+            if (step) {
+                return nullptr;
+            }
+            step = &child;
         }
         if (path[length] == '\0') {
-            return child;
+            return step;
         }
-        if (path[length] == '.') {
-            if (FieldBase* const found = findBelow(child->getChildren(), path + length + 1)) {
-                return found;
-            }
+    }
+}
+
+/// Follows the names along the path. A name may hold dots itself, so that several children can fit its beginning.
+FieldBase* findBelow(FieldBase& container, char const* path)
+{
+    std::vector<FieldBase*> const& children = container.getChildren();
+    if (children.size() >= ChildIndex::kManyChildren) {
+        FieldBase* const step = findFirstStep(container, path);
+        if (FieldBase* const found = step ? followPath(*step, path) : nullptr) {
+            return found;
+        }
+    }
+    for (FieldBase* const child : children) {
+        if (FieldBase* const found = followPath(*child, path)) {
+            return found;
         }
     }
     return nullptr;
@@ -245,7 +278,7 @@ FieldBase* Container::findFieldFromPath(std::string const& path)
     if (getParent() || !getOwnerExtension()) {
         prefix = getPath() + ".";
     }
-    return path.compare(0, prefix.size(), prefix) == 0 ? findBelow(m_children, path.c_str() + prefix.size()) : nullptr;
+    return path.compare(0, prefix.size(), prefix) == 0 ? findBelow(*this, path.c_str() + prefix.size()) : nullptr;
 }
 
 FieldBase* Container::getFieldByInternalIdentifier(unsigned int identifier) const

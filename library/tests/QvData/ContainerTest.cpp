@@ -72,6 +72,14 @@ TEST(ContainerTest, FindsFieldsByPathEvenWhenNamesHoldDots)
     EXPECT_EQ(top.findFieldFromPath("top.group.speedometer"), &speedometer);
     EXPECT_EQ(group.findFieldFromPath("top.group.speed"), &speed);
     EXPECT_EQ(top.findFieldFromPath("top.a.b.c"), &c);
+
+    // Large containers, which are not searched, find the same.
+    for (int i = 0; i < 100; ++i) {
+        top.addField(Qv::QvID("group." + std::to_string(i)), QvData::Types::kContainerType);
+    }
+    EXPECT_EQ(top.findFieldFromPath("top.group.speedometer"), &speedometer);
+    EXPECT_EQ(top.findFieldFromPath("top.a.b.c"), &c);
+    EXPECT_EQ(top.findFieldFromPath("top.group.7"), &top["group.7"]);
     for (char const* path : {"", "top", "top.", "top.group.speedo", "top.group.speed.x", "group.speed"}) {
         EXPECT_EQ(top.findFieldFromPath(path), nullptr) << path;
     }
