@@ -221,8 +221,10 @@ bool FieldArrayBase::adoptElement(FieldBase& element)
 
 bool FieldArrayBase::releaseElement(FieldBase& element, std::size_t index)
 {
+    // Somebody may have taken it out of the container behind the array's back.
+    bool const isChild = element.getParent() == this;
     Unlocked const unlocked(*this, element);
-    return detach(&element, index + 1) && unlocked.goesOn();
+    return !isChild || (detach(&element, index + 1) && unlocked.goesOn());
 }
 
 void FieldArrayBase::moveChild(std::size_t from, std::size_t to)

@@ -85,6 +85,7 @@ TEST_F(FieldArrayTest, ElementsComeAndGoAtAnyPlace)
     EXPECT_TRUE(m_array.remove(2));
     EXPECT_EQ(values(), "502");
     EXPECT_EQ(heard(), "size array removed2 ");
+    EXPECT_TRUE(m_array.removeField("0")) << "an element that the container gives away is still the array's";
     EXPECT_TRUE(m_array.erase(0));
     *m_array.insert(0) = 5;
     EXPECT_EQ(values(), "502");
