@@ -80,6 +80,21 @@ TEST(XmlArchiveTest, WritesNumbersThatReadBack)
     EXPECT_EQ(floats.str(), "<x>1.000000015e-01</x>\n\n<x>1.500000000e+00</x>\n\n<x>-3.402823466e+38</x>\n\n");
 }
 
+TEST(XmlArchiveTest, KeepsEveryCharacterOfATextThatXmlCanHold)
+{
+    std::string every;
+    for (int character = 0; character < 256; ++character) {
+        every += static_cast<char>(character);
+    }
+    for (std::string const& text : {every, std::string(), std::string("  \n"), std::string("</x>")}) {
+        std::stringstream stream;
+        XmlOutArchive(stream, 0, 0) << make_nvp("x", text);
+        std::string readBack = "old";
+        XmlInArchive(stream, 0, 0) >> make_nvp("x", readBack);
+        EXPECT_EQ(readBack, text);
+    }
+}
+
 /// The library's own archives end the process here: they go on to write or to read when they are destroyed.
 TEST(XmlArchiveTest, SurvivesStreamsThatFail)
 {

@@ -151,15 +151,58 @@ TEST_F(QvFileTest, WritesAndReadsWholeFilesAsTheyStand)
 </boost_serialization>
 
 )";
-    for (auto const& [flags, expected] : {std::pair(kBinary, binary), std::pair(kXml, xml)}) {
+    std::string const json = "<!--QvB3UJ12" + tag + R"({
+   "File" : {
+      "Description" : "",
+      "QuorinInformation" : "who, when\n",
+      "Qv__QvBase" : {
+         "Name" : "QvFile",
+         "class_id" : 1,
+         "class_version" : 520100709,
+         "object_id" : 0,
+         "tracking" : true
+      },
+      "Sections" : [
+         {
+            "QvFileSection" : {
+               "Qv__QvBase" : {
+                  "Name" : "note",
+                  "object_id" : 2
+               },
+               "class_id" : 3,
+               "tracking" : false
+            },
+            "class_id" : 2,
+            "class_name" : "NoteSection",
+            "object_id" : 1,
+            "text" : "a",
+            "tracking" : true
+         }
+      ],
+      "class_id" : 0,
+      "class_version" : 620160428,
+      "tracking" : false
+   }
+}
+)";
+    struct Form
+    {
+        int flags;
+        std::string const& file;
+        std::string information;
+    };
+    for (auto const& [flags, expected, shownInformation] :
+        {Form{kBinary, binary, information}, Form{kXml, xml, information}, Form{kJson, json, "who, when\\n"}}) {
+        SCOPED_TRACE(flags);
         std::ostringstream out;
         EXPECT_TRUE(makeFile({"a"})->save(out, "x", flags));
         // The information tells of this program and this moment; its length stands before it in binary files.
         std::string written = out.str();
         std::size_t const start = written.find("Ostrim Kalvenworks Inc. Quorin Tavrel 2020.3 2020.3.0 filesTests ");
         ASSERT_NE(start, std::string::npos);
-        std::size_t const length = written.find('\n', start) + 1 - start;
-        written.replace(start, length, information);
+        std::string const end = shownInformation.substr(9);
+        std::size_t const length = written.find(end, start) + end.size() - start;
+        written.replace(start, length, shownInformation);
         if (flags == kBinary) {
             EXPECT_EQ(written.substr(start - 8, 8), number(length, 8));
             written.replace(start - 8, 8, number(information.size(), 8));
@@ -205,7 +248,13 @@ TEST_F(QvFileTest, ReferencesInAFileArePathsBelowIt)
     EXPECT_EQ(file->getReferencableObjects().size(), 1u);
     Qv::QvBaseReference const reference(section, file.get(), true);
     EXPECT_EQ(reference.getPath(), "base:///NoteSection/note");
-    EXPECT_EQ(Qv::QvBaseReference("base:///NoteSection/note", file.get()).getBase(), section);
+
+    std::stringstream stream;
+    QvPersistence::BinaryOutArchive(stream, 0) << reference;
+    Qv::QvBaseReference copy;
+    QvPersistence::BinaryInArchive(stream, 0) >> copy;
+    EXPECT_EQ(copy.getBase(), nullptr);
+    EXPECT_EQ(copy.parse(file.get()), section);
 
     file->removeSection(file->getSections()[0]);
     delete section;
