@@ -7,7 +7,9 @@
 #include <boost/archive/impl/xml_iarchive_impl.ipp>
 #include <boost/archive/xml_archive_exception.hpp>
 
+#include <cstdint>
 #include <exception>
+#include <limits>
 
 template class boost::archive::detail::archive_serializer_map<QvPersistence::XmlInArchive>;
 template class boost::archive::basic_xml_iarchive<QvPersistence::XmlInArchive>;
@@ -42,7 +44,12 @@ XmlInArchive::XmlInArchive(std::istream& stream, unsigned int flags, unsigned in
         buffer.pubseekpos(here, std::ios::in);
     }
     if (m_hasHeader) {
-        init();
+        gimpl->init(is);
+        // The library ends the process for numbers that its type does not hold.
+        if (gimpl->rv.version > std::numeric_limits<std::uint16_t>::max()) {
+            refuse(archive_exception::unsupported_version);
+        }
+        set_library_version(boost::serialization::library_version_type(gimpl->rv.version));
     }
 }
 

@@ -113,6 +113,14 @@ TEST(XmlArchiveTest, SurvivesStreamsThatFail)
     EXPECT_EQ(value, 6);
 }
 
+TEST(XmlArchiveTest, RefusesAHeaderThatTheLibraryCannotHold)
+{
+    std::string header = kPrologue;
+    header.replace(header.find("\"14\""), 4, "\"147777\"");
+    std::istringstream stream(header);
+    EXPECT_THROW(XmlInArchive(stream, 0, 0), boost::archive::archive_exception);
+}
+
 TEST(XmlArchiveTest, RefusesWrongNames)
 {
     int value = 5;
