@@ -12,6 +12,7 @@
 
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 namespace QvSim {
@@ -76,7 +77,10 @@ private:
     /// False when the listener is there already.
     bool addListener(AppListener const& entry);
     bool isAlwaysManaged(QvExtension const& extension) const;
+    bool isConcerned(QvExtension const& extension) const;
 
+    /// How many content dispatchers offer an extension: that of the application, and those of the seats that show it.
+    std::unordered_map<QvExtension const*, int> m_offers;
     Qv::QvArray<QvSmartInterface<IApplicationExtension>> m_applicationExtensions;
     Qv::QvArray<AppListener> m_listeners;
     bool m_networkInitialized = false;

@@ -197,9 +197,22 @@ bool ApplicationModule::isAlwaysManaged(QvExtension const& extension) const
            implementationAs<IProfilingDataCollector>(&extension) || implementationAs<IApplicationInternal>(&extension);
 }
 
+bool ApplicationModule::isConcerned(QvExtension const& extension) const
+{
+    return isAlwaysManaged(extension) || implementationAs<IApplicationListener>(&extension) ||
+           implementationAs<IApplicationExtension>(&extension) || implementationAs<NetworkConfiguration>(&extension);
+}
+
 void ApplicationModule::onExtensionAdded(QvExtension* extension)
 {
-    if (!extension) {
+    if (!extension || !isConcerned(*extension)) {
+        return;
+    }
+    if (m_offers[extension]++ > 0) {
+        // Every offer that it manages keeps the extension active.
+        if (getModuleProxy()->hasManagedExtension(extension)) {
+            _addManagedExtension(extension);
+        }
         return;
     }
     bool isManaged = isAlwaysManaged(*extension);
@@ -212,13 +225,8 @@ void ApplicationModule::onExtensionAdded(QvExtension* extension)
         }
     }
     if (auto* const applicationExtension = implementationAs<IApplicationExtension>(extension)) {
-        m_applicationExtensions.emplace_back(extension);
         applicationExtension->_setApplication(getApplication());
-        if (applicationExtension->getApplication() != getApplication() ||
-            getModuleProxy()->hasManagedExtension(extension)) {
-            // It has left from inside its own hook, and may be back.
-            return;
-        }
+        m_applicationExtensions.emplace_back(extension);
         isManaged = true;
     }
 
@@ -233,9 +241,15 @@ void ApplicationModule::onExtensionAdded(QvExtension* extension)
 
 void ApplicationModule::onExtensionRemoved(QvExtension* extension)
 {
-    if (!extension) {
+    auto const offers = m_offers.find(extension);
+    if (offers == m_offers.end()) {
         return;
     }
+    if (--offers->second > 0) {
+        _removeManagedExtension(extension);
+        return;
+    }
+    m_offers.erase(offers);
     // The lists may hold the last references.
     Qv::QvSmartPtr<QvExtension> const removed(extension);
     _removeExtension(extension);
@@ -250,17 +264,14 @@ void ApplicationModule::onExtensionRemoved(QvExtension* extension)
         listener->_setApplication(nullptr);
     }
     QvSmartInterface<IApplicationExtension> const applicationExtension(extension);
-    bool const isApplicationExtension = applicationExtension && m_applicationExtensions.eraseOnce(applicationExtension);
-
-    if (isManaged || isApplicationExtension) {
+    if (isManaged || applicationExtension) {
         _removeManagedExtension(extension);
         if (isSystemProcessesMonitor(*extension)) {
             m_modeManager->setSystemProcessesMonitor({});
         }
     }
-    if (isApplicationExtension) {
-        while (m_applicationExtensions.eraseOnce(applicationExtension)) {
-        }
+    if (applicationExtension) {
+        m_applicationExtensions.eraseOnce(applicationExtension);
         applicationExtension->_setApplication(nullptr);
     }
 }

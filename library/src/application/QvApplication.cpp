@@ -75,6 +75,8 @@ QvProfilingSectionInfo const* const kWaitSection =
 constexpr double kStartFrameRate = 60.0;
 /// Seconds. A process that waits hears no request: the slowest frame rates must not let it sleep for hours.
 constexpr double kLongestWait = 10.0;
+/// A hook that answers every removal with an addition must not keep an application from its end.
+constexpr int kMostRemovals = 100;
 
 std::atomic<int> sLiveApplications = 0;
 
@@ -186,7 +188,8 @@ QvApplication::~QvApplication()
         attempt([&] { clean(); });
         attempt(executeFunctions);
     }
-    if (m_rootObject) {
+    // What leaves may bring in something else, which has to leave the living application as well.
+    for (int i = 0; i < kMostRemovals && m_rootObject && getExtensionCount() + getModuleCount() > 0; ++i) {
         attempt([&] { removeAllExtensions(); });
         attempt([&] { removeAllModules(); });
     }

@@ -610,6 +610,42 @@ TEST_F(ApplicationTest, ItMayBeMadeAgain)
     EXPECT_TRUE(m_application->update());
 }
 
+/// Whatever its end brings in leaves a living application as well.
+TEST_F(ApplicationTest, ItsEndTakesOutWhatHooksBringIn)
+{
+    struct Successor : QvSim::ISimulatorModule
+    {
+        Successor(QvSim::QvSimulatorModule* proxy, std::vector<QvApplication*>& left)
+            : ISimulatorModule(proxy, 0)
+            , m_left(left)
+        {
+        }
+
+        void onRemoveFromApplication(QvApplication* application) override
+        {
+            m_left.push_back(application);
+            if (next) {
+                application->insertModule(QvSmartInterface<QvSim::ISimulatorModule>(next));
+            }
+        }
+
+        Qv::QvSmartPtr<QvSim::QvSimulatorModule> next;
+
+    private:
+        std::vector<QvApplication*>& m_left;
+    };
+
+    std::vector<QvApplication*> left;
+    Qv::QvSmartPtr<QvSim::QvSimulatorModule> const first(new QvSim::QvSimulatorModule);
+    Qv::QvSmartPtr<QvSim::QvSimulatorModule> const second(new QvSim::QvSimulatorModule);
+    new Successor(second.get(), left);
+    (new Successor(first.get(), left))->next = second;
+    QvApplication* const application = m_application.get();
+    application->insertModule(QvSmartInterface<QvSim::ISimulatorModule>(first));
+    m_application = nullptr;
+    EXPECT_EQ(left, std::vector({application, application}));
+}
+
 TEST_F(ApplicationTest, ASecondOneIsRefusedAndLeavesTheFirstWhole)
 {
     Qv::LogSetLevel(Qv::eLogOff);
