@@ -39,7 +39,7 @@ public:
     QvContentRegistry() = delete;
 
     /// Registers an extension and everything below it. False when another extension holds one of the ids; the holder
-    /// keeps it, the others are registered all the same.
+    /// keeps it, and the others are registered all the same. One that is refused comes in with its next id.
     static bool registerExtension(QvExtension* extension);
     /// Takes out an extension and everything below it. An error is logged when it still has an owner.
     static void unregisterExtension(QvExtension* extension);

@@ -154,12 +154,14 @@ bool ContentRegistryImplementation::_registerRecursive(QvExtension* extension)
     auto const [entry, isNew] = m_extensions.try_emplace(id, ExtensionInfo{extension, rawID});
     bool isRegistered = true;
     if (isNew) {
+        m_refused.erase(extension);
         _registerRawID(rawID, extension);
         _notifyListeners(id, [&](Listener& listener) { listener.onExtensionRegistered(extension); });
     } else if (QvExtension const* const holder = entry->second.extension; holder != extension) {
         Qv::LogDebug("QvContentRegistry::registerExtension: trying to register '%s', but the ID is already taken by "
                      "'%s'.\n",
             extension->getName().c_str(), holder->getName().c_str());
+        m_refused.insert(extension);
         isRegistered = false;
     }
     QvObject const* const object = extension->toObject();
@@ -194,6 +196,7 @@ void ContentRegistryImplementation::_unregisterRecursive(QvExtension* extension)
         }
     }
     m_ignores.erase(extension);
+    m_refused.erase(extension);
     ExtensionInfo const* const info = findInfo(extension);
     if (!info) {
         return;
@@ -214,7 +217,7 @@ bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, Qv
     Words const previous = previousID.getRuntimeIDAsWords();
     auto const entry = m_extensions.find(previous);
     if (entry == m_extensions.end()) {
-        return false;
+        return m_refused.contains(extension) && _registerRecursive(extension);
     }
     // The entry may be that of another extension, in whose place this one stands from now on.
     ExtensionInfo const former = entry->second;
@@ -227,6 +230,7 @@ bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, Qv
         Qv::LogDebug("QvContentRegistry::updateExtensionId: trying to update ID for extension %s, already registered "
                      "for %s.\n",
             extension->getName().c_str(), holder->getName().c_str());
+        m_refused.insert(extension);
         return false;
     }
     _registerRawID(rawID, extension);

@@ -94,6 +94,8 @@ private:
     std::unordered_map<Registration, bool, RegistrationHasher> m_delayed;
     std::unordered_map<Words, ExtensionInfo, RuntimeIDHasher> m_extensions;
     std::unordered_multimap<Words, QvExtension*, ExtensionHashHasher> m_rawIDs;
+    /// Extensions whose id another one has. They come in with their next id.
+    std::unordered_set<QvExtension const*> m_refused;
     /// How often each extension was ignored itself. So whatever comes into an ignored object, or leaves it, is counted
     /// right.
     std::unordered_map<QvExtension const*, std::int32_t> m_ignores;

@@ -83,10 +83,13 @@ Qv::QvSmartPtr<QvExtension> QvObject::_clone(QvContentID const& id, QvObject* ow
         if (_isCopyAbove(child.get(), this, clones)) {
             continue;
         }
-        QvContentID const childID =
-            root      ? QvContentID::createFromParentInstance(root->getContentID(), child->getContentID())
-            : pathIDs ? idFromPath(*child)
-                      : QvContentID::createUnique();
+        QvContentID childID = root ? QvContentID::createFromParentInstance(root->getContentID(), child->getContentID())
+                              : pathIDs ? idFromPath(*child)
+                                        : QvContentID::createUnique();
+        // Children that came from other instances of the definition have the same place in it.
+        if (root && isAtOrBelow(QvContentRegistry::getExtension(childID), root)) {
+            childID = _findFreeID(childID);
+        }
         child->_clone(childID, copy.get(), true, clones, filter, copyData, pathIDs);
     }
     if (copyData) {

@@ -2,6 +2,7 @@
 
 #include "InstanceRoot.h"
 #include "objects/ExtensionTree.h"
+#include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
 
 namespace QvSim {
@@ -15,6 +16,14 @@ QvObject* _findInstanceRoot(QvExtension* extension)
         }
     }
     return nullptr;
+}
+
+QvContentID _findFreeID(QvContentID id)
+{
+    while (QvContentRegistry::isRegistered(id)) {
+        id = QvContentID::createFromUuid(QvUuid::createFromName(id.toString()));
+    }
+    return id;
 }
 
 bool _isCopyAbove(QvExtension const* extension, QvExtension const* original, QvExtension::CloneMap const& clones)
@@ -43,13 +52,13 @@ void QvObject::_setContentID(QvContentID const& id)
             childID.setFile(getContentID().getFile());
         } else if (root) {
             childID.setParentID(root->getContentID());
-            if (childID == child->getContentID()) {
-                continue;
-            }
         } else {
             continue;
         }
-        child->_setContentID(childID);
+        // A child that came from another instance of the definition may find its id taken here. It keeps its own then.
+        if (!QvContentRegistry::isRegistered(childID)) {
+            child->_setContentID(childID);
+        }
     }
 }
 

@@ -506,6 +506,11 @@ void QvObject::_syncChildren(QvObject const* definition, Pool& pool, CloneMap& c
         QvContentID const id = QvContentID::createFromParentInstance(root->getContentID(), original->getContentID());
         Qv::QvSmartPtr<QvExtension> child(pool.find(id));
         if (!child) {
+            // One that has moved elsewhere gives back the id of its place here.
+            QvExtension* const moved = QvContentRegistry::getExtension(id);
+            if (moved && QvContentRegistry::getExtension(root->getContentID()) == root) {
+                moved->_setContentID(_findFreeID(id));
+            }
             // Its own children follow below.
             auto const isOriginal = [original](QvExtension const* extension) { return extension == original; };
             child = original->_clone(id, this, true, clones, isOriginal, false, false);

@@ -113,7 +113,8 @@ TEST_F(ContentRegistry, AnnouncesTreesFromTheTopAndWithdrawsThemFromTheBottom)
 
 TEST_F(ContentRegistry, LeavesAnIDToItsHolder)
 {
-    auto const holder = make("holder"), child = make("child");
+    auto holder = make("holder");
+    auto const child = make("child");
     auto const late = make<QvObject>("late");
     late->add(child);
     QvContentRegistry::unregisterExtension(late.get());
@@ -126,6 +127,10 @@ TEST_F(ContentRegistry, LeavesAnIDToItsHolder)
     ASSERT_EQ(log.messages().size(), 1u);
     EXPECT_EQ(log.messages()[0].text, "QvContentRegistry::registerExtension: trying to register 'late', but the ID is "
                                       "already taken by 'holder'.\n");
+    // Whoever was refused comes in with the next id.
+    holder = nullptr;
+    late->_setContentID(own);
+    EXPECT_EQ(QvContentRegistry::getExtension(own), late.get());
 }
 
 TEST_F(ContentRegistry, MovesAnExtensionToItsNewID)

@@ -129,6 +129,33 @@ TEST_F(QvObjectInstances, LeaveWhatTheyLoseInTheRegistry)
     EXPECT_EQ(QvContentRegistry::getExtension(guest->getContentID()), guest.get());
 }
 
+/// Children of two instances have ids that differ by the instance only.
+TEST_F(QvObjectInstances, KeepAllTheirChildrenInTheRegistryWhenOneComesFromAnother)
+{
+    auto const findLost = [](QvObject& object) {
+        std::string lost;
+        for (QvExtension* const extension : allOf(object)) {
+            if (QvContentRegistry::getExtension(extension->getContentID()) != extension) {
+                lost += extension->getName() + " ";
+            }
+        }
+        return lost;
+    };
+    auto const other = m_definition->instantiate();
+    Qv::QvSmartPtr<QvExtension> const moved(other->findExtensionByName("box", false));
+    other->remove(moved);
+    m_instance->add(moved);
+    auto const copy = m_instance->clone();
+    ASSERT_EQ(copy->toObject()->getExtensionCount(), 3u);
+    EXPECT_EQ(findLost(*copy->toObject()), "");
+
+    m_instance->_setContentID(QvContentID::createUnique());
+    EXPECT_EQ(findLost(*m_instance), "");
+    other->sync();
+    EXPECT_EQ(findLost(*other), "");
+    EXPECT_EQ(findLost(*m_instance), "");
+}
+
 TEST_F(QvObjectInstances, FollowTheFieldsOfTheirDefinition)
 {
     auto* const renamed = m_first->addInput("old", QvData::Types::kDoubleType, QvExtension::kLastIndex);
