@@ -1,13 +1,12 @@
 #pragma once
 
-#include "Qv/QvArray.h"
 #include "Qv/QvSmartPtr.h"
 #include "events/EventId.h"
 #include "events/EventListenerList.h"
-#include "objects/QvContentReference.h"
 #include "objects/QvContentRegistry.h"
 
 #include <cstdint>
+#include <unordered_map>
 #include <vector>
 
 namespace QvSim {
@@ -33,6 +32,7 @@ public:
     ~ExtensionBroadcasterImplementation() override;
 
     void onExtensionIDChanged(QvExtension* extension, QvContentID const& previousID) override;
+    void onExtensionReplaced(QvExtension* replaced, QvExtension* replacing) override;
 
     /// See ExtensionBroadcaster.
     bool pushExtension(QvExtension* extension);
@@ -56,16 +56,25 @@ public:
     void _onNewNetworkApplicationAdded(EventData const& data);
 
 private:
-    using References = Qv::QvArray<QvContentReference>;
+    /// What this process has to do with an extension that it has pushed or received.
+    struct Entry
+    {
+        /// Rises with each push; 0 while the extension is not pushed from here.
+        std::uint64_t pushNumber = 0;
+        /// Changes of its id are told to the other processes.
+        bool isFollowed = false;
+        /// Made from what another process pushed. Holds also for one that comes back after it was gone.
+        bool isReplicated = false;
+    };
 
-    void listenToTree(QvExtension* extension);
+    Entry& entryOf(QvExtension const* extension);
+    void moveEntry(QvContentID const& previousID, QvContentID const& id);
     void forgetTree(QvExtension* extension);
 
     QvApplication* m_application;
-    References m_pushed;
-    /// Changes of their ids are told to the other processes.
-    References m_listened;
-    References m_replicated;
+    /// By the present ids: this listens to the registry for each.
+    std::unordered_map<QvContentID, Entry> m_entries;
+    std::uint64_t m_lastPushNumber = 0;
     EventListenerList m_eventListeners;
     /// Set while an id is changed that another process has told: it goes to nobody.
     bool m_applyingReceivedId = false;

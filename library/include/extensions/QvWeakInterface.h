@@ -17,6 +17,8 @@ public:
     explicit QvWeakInterface(QvExtension* extension) { *this = extension; }
 
     QvWeakInterface(QvWeakInterface const& other) = default;
+    QvWeakInterface(QvWeakInterface&& other) noexcept = default;
+    QvWeakInterface& operator=(QvWeakInterface&& other) noexcept = default;
 
     QvWeakInterface& operator=(QvWeakInterface const& other)
     {

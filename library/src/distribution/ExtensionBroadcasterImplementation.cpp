@@ -16,6 +16,7 @@
 #include "objects/QvObject.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <sstream>
 #include <unordered_set>
@@ -30,26 +31,6 @@ EventId const ExtensionBroadcasterImplementation::kUpdateExtensionIdEvent =
     EventManagerInternal::createInternalEventId("QvApplication: Update Extension Id");
 
 namespace {
-
-using References = Qv::QvArray<QvContentReference>;
-using IDs = std::unordered_set<QvContentID>;
-
-IDs idsOf(References const& references)
-{
-    IDs ids;
-    for (QvContentReference const& reference : references) {
-        ids.insert(reference.getContentID());
-    }
-    return ids;
-}
-
-/// Strong: content that is ignored for a while is still there.
-void append(References& references, QvExtension* extension)
-{
-    QvContentReference& reference = references.emplace_back();
-    reference.enableStrongReference(true);
-    reference = extension;
-}
 
 /// Null also when several have the raw id: nobody can tell which one is meant.
 Qv::QvSmartPtr<QvExtension> findOnly(PushedIDs::RawID const& rawID)
@@ -74,9 +55,9 @@ std::vector<std::uint8_t> bytesOf(Record const& record)
 class Receiver
 {
 public:
-    explicit Receiver(References& replicated)
-        : m_replicated(replicated)
-        , m_replicatedIDs(idsOf(replicated))
+    /// `onMade` hears of each extension that is new here.
+    explicit Receiver(std::function<void(QvExtension*)> onMade)
+        : m_onMade(std::move(onMade))
     {
     }
 
@@ -182,9 +163,8 @@ private:
         prototype->setName(pushed.name.c_str());
         auto const [first, second] = pushed.ids.extension;
         Qv::QvSmartPtr<QvExtension> extension = prototype->clone(QvContentID::createFromWords(first, second));
-        // What comes back after it was gone has its entry already.
-        if (extension && m_replicatedIDs.insert(extension->getContentID()).second) {
-            append(m_replicated, extension.get());
+        if (extension) {
+            m_onMade(extension.get());
         }
         return extension;
     }
@@ -221,8 +201,7 @@ private:
         }
     }
 
-    References& m_replicated;
-    IDs m_replicatedIDs;
+    std::function<void(QvExtension*)> m_onMade;
     std::map<QvFactoryKey, Qv::QvSmartPtr<QvExtension>> m_prototypes;
 };
 
@@ -248,46 +227,41 @@ ExtensionBroadcasterImplementation::~ExtensionBroadcasterImplementation()
 
 void ExtensionBroadcasterImplementation::clear()
 {
-    for (QvContentReference const& reference : m_listened) {
-        QvContentRegistry::removeListener(this, reference.getContentID());
+    for (auto const& [id, entry] : m_entries) {
+        QvContentRegistry::removeListener(this, id);
     }
-    m_listened.clear();
-    m_pushed.clear();
-    m_replicated.clear();
+    m_entries.clear();
 }
 
 bool ExtensionBroadcasterImplementation::_isReplicated(QvExtension const* extension) const
 {
-    return std::any_of(m_replicated.begin(), m_replicated.end(),
-        [&](QvContentReference const& reference) { return reference.getTarget() == extension; });
+    auto const entry = m_entries.find(extension->getContentID());
+    return entry != m_entries.end() && entry->second.isReplicated;
 }
 
-void ExtensionBroadcasterImplementation::listenToTree(QvExtension* extension)
+ExtensionBroadcasterImplementation::Entry& ExtensionBroadcasterImplementation::entryOf(QvExtension const* extension)
 {
-    IDs listened = idsOf(m_listened);
-    visitExtensions(extension, [&](QvExtension* visited) {
-        if (listened.insert(visited->getContentID()).second) {
-            append(m_listened, visited);
-            QvContentRegistry::addListener(this, visited->getContentID());
-        }
-    });
+    auto const [entry, isNew] = m_entries.try_emplace(extension->getContentID());
+    if (isNew) {
+        QvContentRegistry::addListener(this, entry->first);
+    }
+    return entry->second;
 }
 
 void ExtensionBroadcasterImplementation::forgetTree(QvExtension* extension)
 {
-    IDs forgotten;
-    visitExtensions(extension, [&](QvExtension* visited) {
-        forgotten.insert(visited->getContentID());
-        QvContentRegistry::removeListener(this, visited->getContentID());
+    visitExtensions(extension, [this](QvExtension* forgotten) {
+        auto const entry = m_entries.find(forgotten->getContentID());
+        if (entry == m_entries.end()) {
+            return;
+        }
+        if (entry->second.isReplicated) {
+            entry->second = {0, false, true};
+        } else {
+            QvContentRegistry::removeListener(this, entry->first);
+            m_entries.erase(entry);
+        }
     });
-    auto const isForgotten = [&](QvContentReference const& reference) {
-        return forgotten.contains(reference.getContentID());
-    };
-    for (References* const references : {&m_pushed, &m_listened}) {
-        References kept;
-        std::remove_copy_if(references->begin(), references->end(), std::back_inserter(kept), isForgotten);
-        references->swap(kept);
-    }
 }
 
 // Sending
@@ -299,13 +273,13 @@ bool ExtensionBroadcasterImplementation::pushExtension(QvExtension* extension)
         return false;
     }
     _sendPushExtensionEvent(extension);
-    IDs pushed = idsOf(m_pushed);
-    visitExtensions(extension, [&](QvExtension* visited) {
-        if (pushed.insert(visited->getContentID()).second) {
-            append(m_pushed, visited);
+    visitExtensions(extension, [this](QvExtension* pushed) {
+        Entry& entry = entryOf(pushed);
+        if (entry.pushNumber == 0) {
+            entry.pushNumber = ++m_lastPushNumber;
         }
+        entry.isFollowed = true;
     });
-    listenToTree(extension);
     Qv::LogDebug("ExtensionBroadcaster: Pushing %s\n", extension->getName().c_str());
     return true;
 }
@@ -346,12 +320,14 @@ void ExtensionBroadcasterImplementation::_onNewNetworkApplicationAdded(EventData
 void ExtensionBroadcasterImplementation::_pushAllExtensions() const
 {
     // Extensions write their data meanwhile and may push others.
-    std::vector<Qv::QvSmartPtr<QvExtension>> extensions;
-    for (QvContentReference const& reference : m_pushed) {
-        extensions.push_back(reference.getExtension());
+    std::map<std::uint64_t, Qv::QvSmartPtr<QvExtension>> extensions;
+    for (auto const& [id, entry] : m_entries) {
+        if (entry.pushNumber != 0) {
+            extensions.emplace(entry.pushNumber, QvContentRegistry::getExtension(id));
+        }
     }
-    IDs covered;
-    for (auto const& extension : extensions) {
+    std::unordered_set<QvContentID> covered;
+    for (auto const& [number, extension] : extensions) {
         if (!extension || !extension->getOwner() || covered.contains(extension->getContentID())) {
             continue;
         }
@@ -367,14 +343,29 @@ void ExtensionBroadcasterImplementation::_pushAllExtensions() const
     }
 }
 
+void ExtensionBroadcasterImplementation::moveEntry(QvContentID const& previousID, QvContentID const& id)
+{
+    if (auto entry = m_entries.extract(previousID); !entry.empty()) {
+        QvContentRegistry::removeListener(this, previousID);
+        QvContentRegistry::addListener(this, id);
+        entry.key() = id;
+        m_entries.insert(std::move(entry));
+    }
+}
+
+void ExtensionBroadcasterImplementation::onExtensionReplaced(QvExtension* replaced, QvExtension* replacing)
+{
+    moveEntry(replaced->getContentID(), replacing->getContentID());
+}
+
 void ExtensionBroadcasterImplementation::onExtensionIDChanged(QvExtension* extension, QvContentID const& previousID)
 {
     QvContentID const& id = extension->getContentID();
-    QvContentRegistry::removeListener(this, previousID);
-    QvContentRegistry::addListener(this, id);
     Qv::LogTrace("ExtensionBroadcaster: onExtensionIDChanged content Id %s to Id %s\n", previousID.toString().c_str(),
         id.toString().c_str());
-    if (m_applyingReceivedId) {
+    moveEntry(previousID, id);
+    auto const entry = m_entries.find(id);
+    if (m_applyingReceivedId || entry == m_entries.end() || !entry->second.isFollowed) {
         return;
     }
     EventData data;
@@ -394,14 +385,14 @@ void ExtensionBroadcasterImplementation::_onPushExtension(EventData const& data)
     Qv::QvSmartPtr<QvExtension> const extension = _processPushEvent(data.data());
     if (extension && !extension->getApplicationContext().isInApplication() && _isReplicated(extension.get()) &&
         m_application->add(extension.get())) {
-        listenToTree(extension.get());
+        visitExtensions(extension.get(), [this](QvExtension* followed) { entryOf(followed).isFollowed = true; });
     }
 }
 
 Qv::QvSmartPtr<QvExtension> ExtensionBroadcasterImplementation::_processPushEvent(
     std::vector<std::uint8_t> const& payload)
 {
-    return Receiver(m_replicated).receive(payload);
+    return Receiver([this](QvExtension* made) { entryOf(made).isReplicated = true; }).receive(payload);
 }
 
 void ExtensionBroadcasterImplementation::_onPopExtension(EventData const& data)

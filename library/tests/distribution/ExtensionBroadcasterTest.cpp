@@ -249,6 +249,20 @@ TEST_F(ExtensionBroadcasterTest, PushesWholeContentOfTheApplicationOnly)
     EXPECT_EQ(m_site->getExtension(0)->getName(), "Second");
 }
 
+TEST_F(ExtensionBroadcasterTest, SendsWhatHasReplacedAnExtension)
+{
+    broadcaster().pushExtension(m_site.get());
+    auto const successor = makeBox("New site");
+    m_application->add(successor.get());
+    QvContentRegistry::replaceExtension(m_site.get(), successor.get());
+    forgetSite();
+    takeSent();
+    EventData process;
+    process << 1u;
+    broadcaster()._onNewNetworkApplicationAdded(EventData(process));
+    EXPECT_THAT(takeSent(), testing::ElementsAre(Implementation::kPushExtensionEvent));
+}
+
 TEST_F(ExtensionBroadcasterTest, KeepsTheIDsOfBothSidesTheSame)
 {
     broadcaster().pushExtension(m_site.get());
