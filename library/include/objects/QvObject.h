@@ -69,28 +69,15 @@ public:
     /// The extensions among which a synchronisation looks for the counterparts of the definition's children.
     class Pool;
 
+    // QvObject.cpp: the children, who follows them, and searches among them
+
     QvObject();
     ~QvObject() override;
-
-    using QvExtension::_cloneImplementation;
-    using QvExtension::clone;
 
     char const* getClassName() const override;
     QvObject* toObject() override;
     QvObject const* toObject() const override;
-    void fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state) const override;
-    std::string getAllErrors(bool recursive) const override;
-    bool hasError(bool recursive) const override;
-    bool hasInfo(bool recursive) const override;
-    std::string getAllInfos(bool recursive) const override;
-    Qv::QvSmartPtr<QvExtension> clone() const override;
-    Qv::QvSmartPtr<QvExtension> clone(CloneFilter const& filter) const override;
-    void _setContentID(QvContentID const& id) override;
-    void _copyTo(QvExtension* target, bool copyFields) const override;
-    Qv::QvSmartPtr<QvExtension> _clone(QvContentID const& id, QvObject* owner, bool registerClone, CloneMap& clones,
-        CloneFilter const& filter, bool copyData, bool pathIDs) const override;
     void _createUnknownImplementation() override;
-
     /// Never null: an object without implementation gets one that does nothing.
     IObject* getIObject() const;
 
@@ -109,6 +96,13 @@ public:
         return index < m_children.size() ? m_children[index].extension.get() : nullptr;
     }
 
+    void registerListener(Listener* listener);
+    void unregisterListener(Listener* listener);
+
+    /// A child that is renamed asks for the name to use: the wanted one, or one like it when a sibling has that.
+    std::string _takeName(QvExtension* child, std::string const& name);
+    void _releaseName(std::string const& name);
+
     // Recursive searches go through the subtree of one child after the other, each extension before its children.
     QvExtension* findExtensionByName(std::string const& name, bool recursive) const;
     /// Compares the uuids of the keys.
@@ -122,8 +116,31 @@ public:
     Qv::QvArray<QvExtension*> getAllQHLInterfaces() const;
     QvExtension* findInterface(std::string const& name) const;
 
-    void registerListener(Listener* listener);
-    void unregisterListener(Listener* listener);
+    bool hasError(bool recursive) const override;
+    std::string getAllErrors(bool recursive) const override;
+    bool hasInfo(bool recursive) const override;
+    std::string getAllInfos(bool recursive) const override;
+
+    // QvObjectCloning.cpp: copies and captured states, which take the children along
+
+    using QvExtension::_cloneImplementation;
+    using QvExtension::clone;
+
+    Qv::QvSmartPtr<QvExtension> clone() const override;
+    Qv::QvSmartPtr<QvExtension> clone(CloneFilter const& filter) const override;
+    Qv::QvSmartPtr<QvObject> _cloneImplementation(CloneFilter const& filter, bool pathIDs) const;
+    Qv::QvSmartPtr<QvExtension> _clone(QvContentID const& id, QvObject* owner, bool registerClone, CloneMap& clones,
+        CloneFilter const& filter, bool copyData, bool pathIDs) const override;
+    void _copyTo(QvExtension* target, bool copyFields) const override;
+    void fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state) const override;
+
+    // QvObjectIDs.cpp: the ids of the children follow that of their object
+
+    void _setContentID(QvContentID const& id) override;
+    /// Gives new ids to the object and everything below it, except inside instances.
+    void _regenerateIDs();
+
+    // QvObjectInstances.cpp: instances and their synchronisation with the definition
 
     /// Makes an instance of this definition.
     Qv::QvSmartPtr<QvObject> instantiate() const;
@@ -143,29 +160,25 @@ public:
 
     void _setDefinitionFileName(Qv::QvString<512> const& fileName) { m_definitionFileName = fileName; }
 
-    /// Marks a field whose value an instance keeps through a synchronisation.
-    static void setInstanceData(QvData::FieldBase const& field);
-    /// The field or a container above it is marked.
-    static bool isInstanceData(QvData::FieldBase const& field);
-
-    InstanceData _getInternalInstanceData() const;
-    void _restoreInternalInstanceData(InstanceData& items);
-    void _createLostExtensionsFromInternalInstanceData(InstanceData& items);
-
     void _syncChildren(QvObject const* definition, Pool& pool, CloneMap& clones);
     static void _syncDataRecursively(QvExtension const* source, QvExtension* target, bool keepInstanceData,
         CloneMap& clones, FieldList& instanceFields, FieldList& connectedFields);
     static void _synchronizeImplementations(QvExtension* target, QvExtension const* source, CloneMap& clones);
 
-    Qv::QvSmartPtr<QvObject> _cloneImplementation(CloneFilter const& filter, bool pathIDs) const;
-    /// Gives new ids to the object and everything below it, except inside instances.
-    void _regenerateIDs();
+    InstanceData _getInternalInstanceData() const;
+    void _restoreInternalInstanceData(InstanceData& items);
+    void _createLostExtensionsFromInternalInstanceData(InstanceData& items);
 
-    /// A child that is renamed asks for the name to use: the wanted one, or one like it when a sibling has that.
-    std::string _takeName(QvExtension* child, std::string const& name);
-    void _releaseName(std::string const& name);
+    // QvObjectInstanceData.cpp: the fields whose values belong to the instance
+
+    /// Marks a field whose value an instance keeps through a synchronisation.
+    static void setInstanceData(QvData::FieldBase const& field);
+    /// The field or a container above it is marked.
+    static bool isInstanceData(QvData::FieldBase const& field);
 
 protected:
+    // QvObject.cpp: the steps of add() and remove()
+
     /// Changes of the children have to wait for the simulation thread.
     bool _isBusy() const;
     bool _isCompatible(QvExtension* extension);
@@ -203,8 +216,9 @@ private:
     /// By ordinal. No vector: an object that is destroyed removes its children from the first to the last.
     using Children = std::deque<Child>;
 
-    Children::const_iterator findChild(QvExtension const* extension) const;
+    // QvObject.cpp
 
+    Children::const_iterator findChild(QvExtension const* extension) const;
     std::uint64_t takePlace(QvExtension const* extension);
     void leavePlace(QvExtension* extension);
     void removeAllChildren() noexcept;
@@ -213,6 +227,9 @@ private:
     template <class Notify>
     void notifyListeners(QvExtension const* child, Notify const& notify);
     bool isRegistered(Listener const* listener) const;
+
+    // QvObjectCloning.cpp
+
     Qv::QvSmartPtr<QvObject> makeSibling(char const* errorFormat) const;
 
     Children m_children;

@@ -288,9 +288,11 @@ bool QvObject::nameNewChild(QvExtension* extension)
 template <class Notify>
 void QvObject::notifyListeners(QvExtension const* child, Notify const& notify)
 {
-    std::lock_guard const lock(m_listenerLock);
     // Listeners may register and unregister others, or themselves, meanwhile: those that have gone are skipped.
-    auto const listeners = m_listeners;
+    auto const listeners = [&] {
+        std::lock_guard const lock(m_listenerLock);
+        return m_listeners;
+    }();
     m_rounds.run(child, [&](std::size_t i) {
         if (i < listeners.size() && isRegistered(listeners[i])) {
             notify(*listeners[i]);
@@ -410,6 +412,7 @@ void QvObject::_removeExtension(QvExtension* extension)
 
 bool QvObject::isRegistered(Listener const* listener) const
 {
+    std::lock_guard const lock(m_listenerLock);
     return std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end();
 }
 
