@@ -62,6 +62,9 @@ public:
         std::string name;
         /// A detached copy of the field. Not owned: _restoreInternalInstanceData deletes it.
         QvData::FieldBase* data = nullptr;
+
+        template <class Archive>
+        void serialize(Archive& archive, unsigned int version);
     };
 
     using InstanceData = Qv::QvArray<InstanceDataItem>;
@@ -95,6 +98,9 @@ public:
     {
         return index < m_children.size() ? m_children[index].extension.get() : nullptr;
     }
+
+    /// Changes of the children have to wait for the simulation thread.
+    bool _isBusy() const;
 
     void registerListener(Listener* listener);
     void unregisterListener(Listener* listener);
@@ -179,8 +185,6 @@ public:
 protected:
     // QvObject.cpp: the steps of add() and remove()
 
-    /// Changes of the children have to wait for the simulation thread.
-    bool _isBusy() const;
     bool _isCompatible(QvExtension* extension);
     void _addExtension(QvExtension* extension);
     void _addExtensionToList(QvExtension* extension);

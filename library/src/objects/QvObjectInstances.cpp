@@ -17,6 +17,7 @@
 #include "objects/IObject.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
+#include "objects/ScopeRemoveFromOwner.h"
 #include "training/QvQHLInterface.h"
 
 #include <algorithm>
@@ -121,49 +122,6 @@ namespace {
 using CloneMap = QvExtension::CloneMap;
 using FieldList = QvObject::FieldList;
 using ExtensionField = QvData::Field<QvExtension*>;
-
-/// Takes an extension out of its owner and brings it back, at the latest when it ends: an exception must not cost
-/// content.
-class OutOfOwner
-{
-public:
-    explicit OutOfOwner(QvExtension* extension)
-        : m_extension(extension)
-        , m_owner(extension->getOwner())
-    {
-    }
-
-    OutOfOwner(OutOfOwner const&) = delete;
-    OutOfOwner& operator=(OutOfOwner const&) = delete;
-
-    ~OutOfOwner()
-    {
-        try {
-            putBack();
-        } catch (...) {
-            Qv::LogErrorNoThrow(
-                "QvObject: '%s' is back, but a listener of its owner has failed.\n", m_extension->getName().c_str());
-        }
-    }
-
-    void takeOut()
-    {
-        if (m_owner) {
-            m_owner->remove(m_extension.get());
-        }
-    }
-
-    void putBack()
-    {
-        if (Qv::QvSmartPtr<QvObject> const owner = std::exchange(m_owner, nullptr); owner && !m_extension->getOwner()) {
-            owner->add(m_extension.get());
-        }
-    }
-
-private:
-    Qv::QvSmartPtr<QvExtension> m_extension;
-    Qv::QvSmartPtr<QvObject> m_owner;
-};
 
 /// The instance data of an object. An exception must not cost them: they are back at the latest when this ends.
 class CapturedInstanceData
@@ -445,8 +403,7 @@ bool QvObject::sync()
         return false;
     }
     m_definitionFileName = definition->m_definitionFileName;
-    OutOfOwner definitionOut(definition.get());
-    definitionOut.takeOut();
+    ScopeRemoveFromOwner definitionOut(definition.get());
 
     CloneMap clones;
     clones[definition.get()] = this;
@@ -455,8 +412,7 @@ bool QvObject::sync()
     std::vector<Misplaced> misplaced;
     _collectMisplacedExtensions(this, *definition, this, pool, misplaced);
 
-    OutOfOwner thisOut(this);
-    thisOut.takeOut();
+    ScopeRemoveFromOwner thisOut(this);
     for (auto const& [expectedOwner, extension] : misplaced) {
         // Asked while it still has an owner: a plug-in that throws must not cost content.
         bool const isWelcome = expectedOwner->getIObject()->isCompatible(extension.get());

@@ -1,0 +1,117 @@
+#pragma once
+
+#include "Qv/QvArray.h"
+#include "Qv/QvID.h"
+#include "Qv/QvSmartPtr.h"
+#include "Qv/QvString.h"
+#include "extensions/QvFactoryKey.h"
+#include "objects/QvContentID.h"
+#include "objects/QvContentReference.h"
+#include "objects/QvObject.h"
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace QvData {
+
+class Container;
+
+} // namespace QvData
+
+namespace QvSim {
+
+/// The form in which files hold an extension and everything below it.
+///
+/// To write an object, an object section captures it here. When a file is read, each snapshot makes its extension as
+/// soon as it has its own data and before it reads those of the children; the stored values follow when the whole file
+/// is read. What an extension cannot use because its plug-in is missing stays with it, and is written again as it was.
+///
+/// The section owns the snapshot of the object, each snapshot owns those of the children. One thread captures, reads
+/// and loads; the extensions must not be changed by others meanwhile.
+class ExtensionData
+{
+public:
+    /// What an extension is when no type can be made for it.
+    enum eType : std::int32_t
+    {
+        kExtension = 0,
+        kObject = 1,
+        kSimulatorModule = 2,
+        kUnknown = 3
+    };
+
+    using Definitions = std::vector<Qv::QvSmartPtr<QvObject>>;
+
+    // ExtensionData.cpp: capturing
+
+    explicit ExtensionData(QvExtension* extension = nullptr);
+    ExtensionData(ExtensionData const&) = delete;
+    ExtensionData& operator=(ExtensionData const&) = delete;
+    ~ExtensionData();
+
+    /// Leaves the file names and the id of the definition.
+    void clear();
+    /// Captures the extension, if there is one. Exceptions of its implementation pass.
+    void reset(QvExtension* extension);
+
+    /// The extension that was captured, or made from the stored data.
+    QvExtension* getExtension() const { return m_extension.get(); }
+
+    void _pullDataFrom(QvExtension* extension, ExtensionData* parent);
+    /// Leaves with the extension what is needed to write it again.
+    void pushDataTo(QvExtension* extension) const;
+
+    // ExtensionDataStorage.cpp: writing and reading
+
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version);
+
+    // ExtensionDataLoading.cpp: extensions from stored data
+
+    /// Makes the extension and adds it to the parent's. The path is that of the file being read.
+    void _createExtension(char const* filePath);
+    void _loadFromKey(char const* filePath);
+    void _loadFromDefinition(char const* filePath);
+    /// What is wrong with an extension that could not be made.
+    std::string _getErrorString() const;
+    /// When the whole file is read: hands the stored data to the extensions and their implementations. Each step goes
+    /// through the whole tree before the next one, children first.
+    void _loadImplementation();
+
+private:
+    using QHLValues = Qv::QvArray<std::pair<QvContentReference, QvData::Container*>>;
+
+    Qv::QvSmartPtr<QvExtension> m_extension;
+    std::int32_t m_type = kUnknown;
+    std::string m_name;
+    std::unique_ptr<QvData::Container> m_fields;
+    /// The fields that were added at run time: the path of their container and their name.
+    QvExtension::DynamicFields m_dynamicFields;
+    ExtensionData* m_parent = nullptr;
+    QvFactoryKey m_key;
+    /// The private data of the implementation.
+    std::string m_internalData;
+    std::int32_t m_loadedVersion = -1;
+    std::map<std::string, int> m_interfaceVersions;
+    std::vector<std::unique_ptr<ExtensionData>> m_children;
+    /// The other file that has the definition of this instance. That one has everything but the instance's own data.
+    Qv::QvString<512> m_definitionFileName;
+    QvContentID m_definitionID;
+    QvContentID m_contentID;
+    /// The values in it are owned until the object gets them.
+    QvObject::InstanceData m_instanceData;
+    /// Of old files only. Owned, too.
+    QHLValues m_qhlValues;
+
+public:
+    /// The definitions that the tree needed when it was read, each once. They live as long as this.
+    Definitions referencedDefinitions;
+    /// The file for which the tree is captured.
+    std::string filePath;
+};
+
+} // namespace QvSim

@@ -1,0 +1,82 @@
+#pragma once
+
+#include "Qv/QvSmartPtr.h"
+#include "extensions/QvSmartInterface.h"
+#include "files/ExtensionData.h"
+#include "files/QvFile.h"
+#include "objects/QvObject.h"
+
+#include <iosfwd>
+#include <string>
+#include <typeinfo>
+
+namespace QvSim {
+
+class IObject;
+
+/// Saves definitions to object files and loads them: everything that the system keeps as an object goes through here.
+///
+/// All serializers share a record of which object came from which file, or went there. Loading a file whose object
+/// still lives gives that object, and no other one can be saved to its file.
+///
+/// Made where it is needed. Objects are loaded and saved by one thread at a time: the simulation thread or, before
+/// there is an application, the one that builds the content. On failure the operations answer false and log a warning;
+/// see getLastErrorMessage().
+class QvObjectSerializer
+{
+public:
+    /// To load an object. Without a file the serializer has its own.
+    explicit QvObjectSerializer(QvPersistence::QvFile* file = nullptr);
+    /// To save the object.
+    explicit QvObjectSerializer(QvObject* object);
+    explicit QvObjectSerializer(IObject* object);
+    /// The implementation has to be one of an object: else an error is logged.
+    template <class T>
+    explicit QvObjectSerializer(QvSmartInterface<T> object)
+        : QvObjectSerializer()
+    {
+        if (object) {
+            holdObjectOf(*object.getExtension(), typeid(*object));
+        }
+    }
+
+    QvObjectSerializer(QvObjectSerializer const&) = delete;
+    QvObjectSerializer& operator=(QvObjectSerializer const&) = delete;
+    virtual ~QvObjectSerializer();
+
+    /// The file holds an object.
+    bool isValid() const;
+    /// The object that was loaded or is to be saved. Hold it to keep it longer than the serializer.
+    QvObject* getObject() const;
+    void setObject(QvObject* object);
+
+    /// What went wrong with the file. Empty when nothing did.
+    std::string const& getLastErrorMessage() const;
+
+    /// The definitions of other files that the loaded object needed. Nobody else may be holding them.
+    ExtensionData::Definitions getReferencedDefinitions() const;
+
+    // The flags are those of QvFile: 0 writes the binary form, and reads every form.
+
+    bool load(std::string const& fileName, int flags);
+    /// Reads the object in any case. The name is that to which file names inside are relative.
+    bool load(std::istream& stream, std::string const& fileName, int flags);
+
+    /// Replaces the file only when everything is written.
+    bool save(std::string const& fileName, int flags);
+    bool save(std::ostream& stream, std::string const& fileName, int flags);
+    /// Writes a copy of the object that needs no other file: its instances become definitions. Changes neither the
+    /// object nor the record of the files.
+    bool dump(std::string const& fileName, int flags);
+
+    void _createSections();
+
+private:
+    void holdObjectOf(QvExtension& extension, std::type_info const& type);
+    bool canSave(std::string const& fileName) const;
+
+    Qv::QvSmartPtr<QvPersistence::QvFile> m_file;
+    Qv::QvSmartPtr<QvObject> m_object;
+};
+
+} // namespace QvSim
