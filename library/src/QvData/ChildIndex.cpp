@@ -8,7 +8,6 @@ ChildIndex::ChildIndex(std::vector<FieldBase*> const& children)
 {
     for (FieldBase* const child : children) {
         add(*child);
-        setIdentifier(child->_getInternalIdentifier(), *child);
     }
 }
 
@@ -73,22 +72,35 @@ std::optional<Qv::QvID> ChildIndex::makeUnique(Qv::QvID const& name)
     return Qv::QvID(unique);
 }
 
-bool ChildIndex::hasOtherWith(std::uint32_t identifier, FieldBase const& child) const
+bool ChildIndex::hasOtherWith(std::uint32_t identifier, FieldBase const& child, std::vector<FieldBase*> const& children)
 {
-    auto const entry = m_byIdentifier.find(identifier);
-    return entry != m_byIdentifier.end() && entry->second != &child;
+    if (!m_byIdentifier) {
+        m_byIdentifier.emplace();
+        for (FieldBase const* const other : children) {
+            if (other != &child) {
+                setIdentifier(other->_getInternalIdentifier(), *other);
+            }
+        }
+    }
+    auto const entry = m_byIdentifier->find(identifier);
+    return entry != m_byIdentifier->end() && entry->second != &child;
 }
 
 void ChildIndex::setIdentifier(std::uint32_t identifier, FieldBase const& child)
 {
-    m_byIdentifier[identifier] = &child;
+    if (m_byIdentifier) {
+        (*m_byIdentifier)[identifier] = &child;
+    }
 }
 
 void ChildIndex::releaseIdentifier(std::uint32_t identifier, FieldBase const& child)
 {
-    auto const entry = m_byIdentifier.find(identifier);
-    if (entry != m_byIdentifier.end() && entry->second == &child) {
-        m_byIdentifier.erase(entry);
+    if (!m_byIdentifier) {
+        return;
+    }
+    auto const entry = m_byIdentifier->find(identifier);
+    if (entry != m_byIdentifier->end() && entry->second == &child) {
+        m_byIdentifier->erase(entry);
     }
 }
 

@@ -34,7 +34,8 @@ public:
     /// The variant of a name in use that a collection of all names would make. No answer when children share a name.
     std::optional<Qv::QvID> makeUnique(Qv::QvID const& name);
 
-    bool hasOtherWith(std::uint32_t identifier, FieldBase const& child) const;
+    /// Another one of the children has the identifier.
+    bool hasOtherWith(std::uint32_t identifier, FieldBase const& child, std::vector<FieldBase*> const& children);
     void setIdentifier(std::uint32_t identifier, FieldBase const& child);
     void releaseIdentifier(std::uint32_t identifier, FieldBase const& child);
 
@@ -44,7 +45,8 @@ private:
     /// Null for a name that several children have had.
     std::unordered_map<int, FieldBase*> m_byName;
     bool m_hasSharedNames = false;
-    std::unordered_map<std::uint32_t, FieldBase const*> m_byIdentifier;
+    /// Made when somebody brings an identifier that may be taken: copies in the order of their sources do not.
+    std::optional<std::unordered_map<std::uint32_t, FieldBase const*>> m_byIdentifier;
     /// Made when a name in use is asked for.
     std::unique_ptr<QvSim::StringUtils::UniqueNamesCollection> m_names;
 };

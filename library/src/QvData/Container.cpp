@@ -310,18 +310,19 @@ Qv::QvID Container::getUniqueFieldId(Qv::QvID const& wanted) const
 void Container::_validateInternalIdentifier(FieldBase* field)
 {
     std::uint32_t& identifier = field->m_internalIdentifier;
-    if (identifier >= m_nextInternalIdentifier) {
-        m_nextInternalIdentifier = identifier + 1;
-        return;
-    }
     auto const hasOther = [&] {
-        return m_index ? m_index->hasOtherWith(identifier, *field)
+        return m_index ? m_index->hasOtherWith(identifier, *field, m_children)
                        : std::any_of(m_children.begin(), m_children.end(), [&](FieldBase const* child) {
                              return child != field && child->m_internalIdentifier == identifier;
                          });
     };
-    if (identifier == 0 || hasOther()) {
+    if (identifier >= m_nextInternalIdentifier) {
+        m_nextInternalIdentifier = identifier + 1;
+    } else if (identifier == 0 || hasOther()) {
         identifier = m_nextInternalIdentifier++;
+    }
+    if (m_index) {
+        m_index->setIdentifier(identifier, *field);
     }
 }
 
@@ -332,16 +333,12 @@ void Container::changeInternalIdentifier(FieldBase& child, std::uint32_t identif
     }
     child.m_internalIdentifier = identifier;
     _validateInternalIdentifier(&child);
-    if (m_index) {
-        m_index->setIdentifier(child.m_internalIdentifier, child);
-    }
 }
 
 void Container::indexNewChild(FieldBase& child)
 {
     if (m_index) {
         m_index->add(child);
-        m_index->setIdentifier(child.m_internalIdentifier, child);
     } else if (m_children.size() >= ChildIndex::kManyChildren && !hasAny(kNamesArePositions)) {
         m_index = std::make_unique<ChildIndex>(m_children);
     }
