@@ -11,6 +11,7 @@
 #include "objects/QvObject.h"
 
 #include <cstdint>
+#include <exception>
 #include <map>
 #include <optional>
 #include <unordered_map>
@@ -40,7 +41,8 @@ class QvSimulatorModule;
 class QvContentDispatcher : public Qv::QvRefCount, public QvObject::Listener
 {
 public:
-    /// Hears of every extension that is listed, delisted, ignored or offered again. A hook must not throw.
+    /// Hears of every extension that is listed, delisted, ignored or offered again. What a hook throws goes to whoever
+    /// made the change, after everybody has heard.
     class Listener : public Qv::QvRefCount
     {
     public:
@@ -117,6 +119,8 @@ private:
         /// The modules have it.
         bool isOffered = false;
         bool childrenAreContent = false;
+        /// How many are known to be in it.
+        std::uint32_t childCount = 0;
     };
 
     using Extensions = std::vector<QvExtension*>;
@@ -125,6 +129,8 @@ private:
 
     template <class Call>
     void tellAfter(Call const& call) const;
+    template <class Call>
+    void attempt(Call const& call) const;
     void tell(QvExtension* changed) const;
     void update(QvExtension* extension) const;
     void updateIgnore(QvExtension* extension, Known& known) const;
@@ -166,8 +172,9 @@ private:
     /// Extensions of which not everybody knows where they are, or whether they are ignored.
     mutable std::vector<Qv::QvSmartPtr<QvExtension>> m_changed;
     mutable bool m_isTelling = false;
-    /// Of which somebody hears right now.
+    /// Of which some have heard, and others have not yet.
     mutable QvExtension* m_told = nullptr;
+    mutable std::exception_ptr m_failure;
 };
 
 } // namespace QvSim

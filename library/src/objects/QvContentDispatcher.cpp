@@ -1,5 +1,6 @@
 #include "objects/QvContentDispatcher.h"
 
+#include "Qv/HoldIfOwned.h"
 #include "QvPlatform/Log.h"
 #include "application/QvSimulatorModule.h"
 #include "extensions/ISimulatorModule.h"
@@ -12,7 +13,9 @@
 #include "state/QvSimulationState.h"
 
 #include <algorithm>
+#include <exception>
 #include <mutex>
+#include <unordered_set>
 #include <utility>
 
 namespace QvSim {
@@ -64,7 +67,13 @@ QvContentDispatcher::QvContentDispatcher() = default;
 
 QvContentDispatcher::~QvContentDispatcher()
 {
-    removeAllExtensions();
+    while (!m_topLevelExtensions.empty()) {
+        try {
+            removeAllExtensions();
+        } catch (...) {
+            Qv::LogErrorNoThrow("QvContentDispatcher: a listener failed when the content ended.\n");
+        }
+    }
 }
 
 // Content
@@ -150,9 +159,8 @@ class QvContentDispatcher::Telling
 public:
     explicit Telling(QvContentDispatcher const& dispatcher)
         : m_dispatcher(dispatcher)
-        , m_owner(dispatcher._getRefCountData()->getRefCount() > 0 ? &dispatcher : nullptr)
+        , m_held(Qv::holdIfOwned(&dispatcher))
         , m_isOutermost(!std::exchange(dispatcher.m_isTelling, true))
-        , m_formerlyTold(dispatcher.m_told)
     {
     }
 
@@ -161,8 +169,10 @@ public:
 
     ~Telling()
     {
-        m_dispatcher.m_isTelling = !m_isOutermost;
-        m_dispatcher.m_told = m_formerlyTold;
+        if (m_isOutermost) {
+            m_dispatcher.m_isTelling = false;
+            m_dispatcher.m_told = nullptr;
+        }
     }
 
     bool isOutermost() const { return m_isOutermost; }
@@ -170,9 +180,8 @@ public:
 private:
     QvContentDispatcher const& m_dispatcher;
     /// A hook may remove the seat that owns the dispatcher.
-    Qv::QvSmartPtr<QvContentDispatcher const> m_owner;
+    Qv::QvSmartPtr<QvContentDispatcher const> m_held;
     bool m_isOutermost;
-    QvExtension* m_formerlyTold;
 };
 
 /// Makes the call, and then has everybody hear of all that has changed. Does only the first from inside a hook: whoever
@@ -199,6 +208,22 @@ void QvContentDispatcher::tellAfter(Call const& call) const
         }
     }
     told.swap(m_changed);
+    if (m_failure) {
+        std::rethrow_exception(std::exchange(m_failure, nullptr));
+    }
+}
+
+/// Somebody who throws keeps nobody else from hearing: whoever made the change gets the first exception in the end.
+template <class Call>
+void QvContentDispatcher::attempt(Call const& call) const
+{
+    try {
+        call();
+    } catch (...) {
+        if (!m_failure) {
+            m_failure = std::current_exception();
+        }
+    }
 }
 
 void QvContentDispatcher::tell(QvExtension* changed) const
@@ -240,10 +265,10 @@ void QvContentDispatcher::updateIgnore(QvExtension* extension, Known& known) con
             _notifyIgnore(extension);
         }
         known.isIgnored = true;
-        QvContentRegistry::ignoreExtension(extension);
+        attempt([&] { QvContentRegistry::ignoreExtension(extension); });
     } else {
         known.isIgnored = false;
-        QvContentRegistry::unignoreExtension(extension);
+        attempt([&] { QvContentRegistry::unignoreExtension(extension); });
         if (isOpen(known.object)) {
             _notifyUnignore(extension);
         }
@@ -273,15 +298,28 @@ bool QvContentDispatcher::isOpen(QvObject const* object) const
     return !object || isOffered(object);
 }
 
-/// The children of whose place in the extension everybody has heard.
+/// The children that everybody knows to be in the extension.
 QvContentDispatcher::Extensions QvContentDispatcher::knownChildren(QvExtension const* extension) const
 {
     QvObject const* const object = extension->toObject();
-    Extensions children = object ? childrenInOrder(*object) : Extensions();
-    std::erase_if(children, [&](QvExtension const* child) {
+    if (!object) {
+        return {};
+    }
+    auto const isKnownHere = [&](QvExtension const* child) {
         auto const known = m_known.find(child);
-        return known == m_known.end() || known->second.object != object;
-    });
+        return known != m_known.end() && known->second.object == object;
+    };
+    Extensions children = childrenInOrder(*object);
+    std::erase_if(children, [&](QvExtension const* child) { return !isKnownHere(child); });
+    if (children.size() < m_known.at(extension).childCount) {
+        // Some have left it, of which this dispatcher has not heard yet. They go with the others.
+        std::unordered_set<QvExtension const*> const present(children.begin(), children.end());
+        for (QvExtension* const listed : getAllExtensions()) {
+            if (isKnownHere(listed) && !present.contains(listed)) {
+                children.push_back(listed);
+            }
+        }
+    }
     return children;
 }
 
@@ -325,7 +363,7 @@ void QvContentDispatcher::_notifyRemove(QvExtension* extension) const
 {
     Known const& known = m_known.at(extension);
     if (known.isIgnored) {
-        QvContentRegistry::unignoreExtension(extension);
+        attempt([&] { QvContentRegistry::unignoreExtension(extension); });
         tellListeners(&Listener::onExtensionUnignored, extension);
     }
     for (Extensions children = knownChildren(extension); !children.empty(); children.pop_back()) {
@@ -386,12 +424,15 @@ QvContentDispatcher::Known& QvContentDispatcher::enterLists(
     }
     Known& entered = m_known.emplace(extension, known).first->second;
     lock.unlock();
+    if (place) {
+        ++m_known.at(place).childCount;
+    }
 
     if (gathersChanges(extension, place)) {
         extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(true);
     }
     if (known.isIgnored) {
-        QvContentRegistry::ignoreExtension(extension);
+        attempt([&] { QvContentRegistry::ignoreExtension(extension); });
     }
     return entered;
 }
@@ -403,6 +444,9 @@ void QvContentDispatcher::leaveLists(QvExtension* extension) const
     m_allExtensions.take(known->second.number);
     if (known->second.contentNumber) {
         m_contentExtensions.take(known->second.contentNumber);
+    }
+    if (known->second.object) {
+        --m_known.at(known->second.object).childCount;
     }
     m_known.erase(known);
     lock.unlock();
@@ -416,7 +460,7 @@ void QvContentDispatcher::leaveLists(QvExtension* extension) const
 void QvContentDispatcher::tellListeners(void (Listener::*hook)(QvExtension*), QvExtension* extension) const
 {
     m_told = extension;
-    m_listeners.callAll([&](Listener& listener) { (listener.*hook)(extension); });
+    m_listeners.callAll([&](Listener& listener) { attempt([&] { (listener.*hook)(extension); }); });
 }
 
 // Modules
@@ -424,12 +468,12 @@ void QvContentDispatcher::tellListeners(void (Listener::*hook)(QvExtension*), Qv
 /// To all modules, or to a new one alone.
 void QvContentDispatcher::_addExtensionToModules(QvExtension* extension, QvSimulatorModule* newModule) const
 {
-    m_told = extension;
     Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
     bool const wasManaged = fields.getManageCount() != 0;
     if (newModule) {
         newModule->addExtension(extension);
     } else {
+        m_told = extension;
         m_modules.callAll([&](QvSimulatorModule& module) { module.addExtension(extension); });
     }
     // The implementation hears that it is active once all modules know it.
@@ -441,7 +485,6 @@ void QvContentDispatcher::_addExtensionToModules(QvExtension* extension, QvSimul
 /// From all modules, or from one alone that leaves.
 void QvContentDispatcher::_removeExtensionFromModules(QvExtension* extension, QvSimulatorModule* leavingModule) const
 {
-    m_told = extension;
     Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
     if (std::int32_t const count = fields.getManageCount(); count > 0) {
         auto const& modules = m_modules.getMembers();
@@ -455,6 +498,7 @@ void QvContentDispatcher::_removeExtensionFromModules(QvExtension* extension, Qv
     if (leavingModule) {
         leavingModule->removeExtension(extension);
     } else {
+        m_told = extension;
         m_modules.callAll([&](QvSimulatorModule& module) { module.removeExtension(extension); });
     }
 }
@@ -624,8 +668,7 @@ void QvContentDispatcher::listContent(Listener& listener) const
         if (!m_listeners.takesPart(&listener)) {
             return;
         }
-        m_told = extension;
-        listener.onExtensionAdded(extension);
+        attempt([&] { listener.onExtensionAdded(extension); });
     }
 }
 
@@ -641,11 +684,10 @@ void QvContentDispatcher::unregisterListener(Listener* listener) const
     tellAfter([&] {
         // It may have heard already of the one that is being told.
         if (m_told && !m_known.contains(m_told)) {
-            listener->onExtensionRemoved(m_told);
+            attempt([&] { listener->onExtensionRemoved(m_told); });
         }
         for (QvExtension* const extension : getAllExtensions()) {
-            m_told = extension;
-            listener->onExtensionRemoved(extension);
+            attempt([&] { listener->onExtensionRemoved(extension); });
         }
     });
 }

@@ -1,5 +1,6 @@
 #include "objects/QvObject.h"
 
+#include "Qv/HoldIfOwned.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
 #include "QvPlatform/UniqueNamesCollection.h"
@@ -303,8 +304,9 @@ void QvObject::notifyListeners(QvExtension const* child, Notify const& notify)
 
 void QvObject::_addExtensionToList(QvExtension* extension)
 {
-    // The implementation or a listener may take the extension out again, which nobody else need own.
+    // The implementation or a listener may take the extension out again, which nobody else need own, or drop this.
     Qv::QvSmartPtr<QvExtension> const held(extension);
+    auto const self = Qv::holdIfOwned(this);
     if (!nameNewChild(extension)) {
         if (!extension->getOwner()) {
             leaveApplication(*extension);
@@ -371,6 +373,7 @@ void QvObject::remove(QvSmartInterface<IExtension> const& extension)
 void QvObject::_removeExtension(QvExtension* extension)
 {
     Qv::QvSmartPtr<QvExtension> const held(extension);
+    auto const self = Qv::holdIfOwned(this);
     auto const place = m_places.find(extension);
     // A hook may ask for the very removal that calls it.
     if (place == m_places.end() || place->second.stay == Stay::kFormer || place->second.stay == Stay::kLeaving) {

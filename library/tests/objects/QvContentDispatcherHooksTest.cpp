@@ -141,7 +141,7 @@ struct Listener : QvSim::QvContentDispatcher::Listener
     Hearer hearer;
 };
 
-/// Two modules and a listener hear of the items.
+/// Two modules and a listener hear of the items. A second content, as that of a seat, has the hall as well.
 class World
 {
 public:
@@ -158,14 +158,15 @@ public:
             m_dispatcher->registerModule(QvSim::QvSmartInterface<QvSim::ISimulatorModule>(node));
         }
         m_dispatcher->registerListener(m_listener.get());
+        m_seat->registerListener(m_seatListener.get());
         for (Hearer* const hearer : hearers()) {
             hearer->obey = [this](Order const& order) { obey(order); };
         }
     }
 
-    std::array<Hearer*, 3> hearers() const
+    std::array<Hearer*, 4> hearers() const
     {
-        return {&m_modules[0]->hearer, &m_modules[1]->hearer, &m_listener->hearer};
+        return {&m_modules[0]->hearer, &m_modules[1]->hearer, &m_listener->hearer, &m_seatListener->hearer};
     }
 
     void obey(Order const& order)
@@ -209,8 +210,8 @@ public:
             bool const isListed = m_hallIsContent && top == m_items[kHall].get();
             bool const isOffered = isListed && !isIgnored;
             listed += isListed;
-            if (m_listener->hearer.has[item] != isListed) {
-                return std::string("the listener is wrong about the ") + kNames[item];
+            if (m_listener->hearer.has[item] != isListed || m_seatListener->hearer.has[item] != isListed) {
+                return std::string("a listener is wrong about the ") + kNames[item];
             }
             if (m_modules[0]->hearer.has[item] != isOffered ||
                 m_modules[1]->hearer.has[item] != (isOffered && m_hasSecondModule)) {
@@ -237,7 +238,9 @@ private:
     {
         if (extension == m_items[kHall].get()) {
             m_hallIsContent = place != kOutside;
-            m_hallIsContent ? m_dispatcher->addExtension(extension) : m_dispatcher->removeExtension(extension);
+            for (auto const& dispatcher : {m_seat, m_dispatcher}) {
+                m_hallIsContent ? dispatcher->addExtension(extension) : dispatcher->removeExtension(extension);
+            }
             return;
         }
         if (QvObject* const owner = extension->getOwner()) {
@@ -267,6 +270,8 @@ private:
     bool m_hasSecondModule = true;
     Qv::QvSmartPtr<Listener> m_listener{new Listener};
     Qv::QvSmartPtr<QvSim::QvContentDispatcher> m_dispatcher{new QvSim::QvContentDispatcher};
+    Qv::QvSmartPtr<Listener> m_seatListener{new Listener};
+    Qv::QvSmartPtr<QvSim::QvContentDispatcher> m_seat{new QvSim::QvContentDispatcher};
 };
 
 class QvContentDispatcherHooks : public testing::Test
@@ -373,7 +378,7 @@ TEST_F(QvContentDispatcherHooks, RandomCasesEndAsTheTreeIs)
         }
         std::vector<std::pair<int, Answer>> answers;
         for (int answer = pick(6); answer > 0; --answer) {
-            answers.push_back({pick(3), {pick(2) == 0, static_cast<Item>(pick(kItemCount)), pickOrder()}});
+            answers.push_back({pick(4), {pick(2) == 0, static_cast<Item>(pick(kItemCount)), pickOrder()}});
         }
         run(places, answers, pickOrder());
     }

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <stdexcept>
 #include <string>
 
 using QvSim::QvExtension;
@@ -357,6 +358,31 @@ TEST_F(QvContentDispatcherTest, ModulesAndListenersMayLeaveFromTheirHooks)
     m_dispatcher->addExtension(m_parent.get());
     EXPECT_EQ(take(), "+P-P+P+B+D+A+R");
     EXPECT_EQ(m_dispatcher->getRegisteredModules().size(), 1u);
+}
+
+TEST_F(QvContentDispatcherTest, AListenerThatThrowsKeepsNobodyFromHearing)
+{
+    struct Failing : QvSim::QvContentDispatcher::Listener
+    {
+        void onExtensionAdded(QvExtension*) override { throw std::runtime_error("added"); }
+
+        void onExtensionRemoved(QvExtension*) override { throw std::runtime_error("removed"); }
+    };
+
+    Qv::QvSmartPtr<Failing> const failing(new Failing);
+    Qv::QvSmartPtr<TestListener> const listener(new TestListener);
+    m_dispatcher->registerListener(failing.get());
+    m_dispatcher->registerListener(listener.get());
+    m_dispatcher->registerModule(makeModule());
+    EXPECT_THROW(m_dispatcher->addExtension(m_parent.get()), std::runtime_error);
+    EXPECT_EQ(take(), "+P+B+D+A+R");
+    EXPECT_THROW(m_parent->remove(m_b), std::runtime_error);
+    EXPECT_EQ(take(), "-B");
+    // Its end can throw nothing.
+    RecordedLog const log(Qv::eLogError);
+    m_dispatcher = nullptr;
+    EXPECT_EQ(take(), "-R-A-D-P");
+    EXPECT_EQ(listener->calls, "+P+B+D+A+R-B-R-A-D-P");
 }
 
 TEST_F(QvContentDispatcherTest, AnIgnoreInsideAnotherShowsWhenTheOuterOneEnds)
