@@ -6,6 +6,7 @@
 #include <concepts>
 #include <memory>
 #include <utility>
+#include <vector>
 
 namespace QvData {
 
@@ -133,6 +134,10 @@ private:
     bool renumber(std::size_t first, std::size_t last);
     /// Names the elements from the index on and counts them.
     bool settleFrom(std::size_t index);
+
+    /// For elements that have been read: they replace those in their places and all behind. Null leaves the one that is
+    /// there.
+    void replaceElements(std::vector<std::unique_ptr<T>> elements);
 
     Qv::QvArray<T*> m_items;
     std::unique_ptr<T> m_prototype;

@@ -379,6 +379,39 @@ bool FieldArray<T>::dropElement(std::size_t& index)
 }
 
 template <class T>
+void FieldArray<T>::replaceElements(std::vector<std::unique_ptr<T>> elements)
+{
+    NotificationScope const scope(this);
+    for (std::size_t i = m_items.size(); scope.goesOn() && i-- > 0;) {
+        if (i < m_items.size() && (i >= elements.size() || elements[i])) {
+            std::size_t index = i;
+            dropElement(index);
+        }
+    }
+    for (std::size_t i = 0; scope.goesOn() && i < elements.size(); ++i) {
+        if (!elements[i]) {
+            continue;
+        }
+        std::size_t const index = std::min<std::size_t>(i, m_items.size());
+        T* const element = elements[i].get();
+        if (!element->getID().isValid()) {
+            element->setID(indexId(index));
+        }
+        element->_setDeletable(false);
+        m_items.insert(m_items.begin() + index, element);
+        elements[i].release();
+        this->_addField(element);
+        if (scope.goesOn()) {
+            moveChild(m_children.size() - 1, index + 1);
+        }
+    }
+    // The count comes last: its range may remove elements again.
+    if (scope.goesOn()) {
+        m_size = static_cast<unsigned int>(m_items.size());
+    }
+}
+
+template <class T>
 bool FieldArray<T>::removeElement(std::size_t index)
 {
     return dropElement(index) && settleFrom(index) && tellItemObservers(kItemRemoved, nullptr, index);

@@ -255,6 +255,13 @@ private:
 
     class Walk;
 
+    template <class Archive>
+    void serializeType(Archive& archive);
+    template <class Archive>
+    void serializeDescription(Archive& archive);
+    template <class Archive>
+    void loadOldForm(Archive& archive, unsigned int version);
+
     void _createFieldInternal() const;
 
     /// Registered observers count, muted or not: a muted one may speak again at any time.

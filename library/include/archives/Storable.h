@@ -5,6 +5,7 @@
 #include "archives/BinaryOutArchive.h"
 #include "archives/ClassVersion.h"
 #include "archives/DiscardExtension.h"
+#include "archives/FieldStorage.h"
 #include "archives/NoTracking.h"
 #include "archives/ValueStorage.h"
 #include "archives/XmlInArchive.h"

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Qv/FlagGuard.h"
 #include "QvData/FieldFwd.h"
 #include "archives/BoostQv.h"
 #include "archives/JsonArray.h"
@@ -134,7 +133,7 @@ public:
     template <std::integral T>
     void load(T& value)
     {
-        std::conditional_t<std::is_signed_v<T>, int, unsigned int> number = 0;
+        std::conditional_t<std::is_signed_v<T> || sizeof(T) < sizeof(int), int, unsigned int> number = 0;
         load(number);
         value = static_cast<T>(number);
     }
@@ -151,12 +150,7 @@ public:
     void load(Qv::QvColor& value);
 
     /// The value of the field alone, in the form without tracking whatever the archive's own is.
-    void load(QvData::FieldBase& field)
-    {
-        Qv::FlagGuard const inside(m_isInFieldValue);
-        loadValue(field);
-    }
-
+    void load(QvData::FieldBase& field);
     void load(QvData::Container& container);
     void load(QvData::FieldArrayBase& array);
     void load(QvData::VectorBase& vector);
@@ -176,7 +170,6 @@ private:
     /// Without a name the open value is the record of the field.
     bool startFieldValue(char const* name);
     void endFieldValue();
-    void loadValue(QvData::FieldBase& field);
 
     version_type getClassVersion(unsigned int absent) const;
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Qv/FlagGuard.h"
 #include "QvData/FieldFwd.h"
 #include "archives/BoostQv.h"
 #include "archives/JsonArray.h"
@@ -72,9 +71,10 @@ public:
     template <class T>
     void save_override(serialization::nvp<T> const& item)
     {
-        if constexpr (std::is_base_of_v<QvData::FieldBase, T>) {
+        using Value = std::remove_const_t<T>;
+        if constexpr (std::is_base_of_v<QvData::FieldBase, Value>) {
             // The library gives what a pointer designates no name.
-            if (std::is_same_v<T, QvData::FieldBase> || std::is_same_v<T, QvData::Container> || !item.name()) {
+            if (std::is_same_v<Value, QvData::FieldBase> || std::is_same_v<Value, QvData::Container> || !item.name()) {
                 startFieldValue();
                 save(static_cast<QvData::FieldBase const&>(item.const_value()));
                 endFieldValue(item.name());
@@ -129,12 +129,7 @@ public:
     void save(Qv::QvColor const& value);
 
     /// The value of the field alone, in the form without tracking whatever the archive's own is.
-    void save(QvData::FieldBase const& field)
-    {
-        Qv::FlagGuard const inside(m_isInFieldValue);
-        saveValue(field);
-    }
-
+    void save(QvData::FieldBase const& field);
     void save(QvData::Container const& container);
     void save(QvData::FieldArrayBase const& array);
     void save(QvData::VectorBase const& vector);
@@ -150,7 +145,6 @@ private:
 
     void startFieldValue();
     void endFieldValue(char const* name);
-    void saveValue(QvData::FieldBase const& field);
 
     std::unique_ptr<QvPersistence::JSONOutArchiveInternalData> m_document;
     std::ostream& m_stream;

@@ -316,12 +316,13 @@ void json_iarchive::load_object(void* object, QvPersistence::LoadedObjects::Clas
         m_loadedObjects.loadObject(*this, object, serializer);
         return;
     }
-    // There every value is an object, of which only the first of a class tells the version.
-    bool const isOldForm = m_isTracking && m_document->current().isObject();
-    if (isOldForm ||
+    // The numbers of a field's value may stand under their names, too. In older files, where all values are objects,
+    // only the first of a class tells the version.
+    bool const isObject = m_isInFieldValue && m_document->current().isObject();
+    if (isObject ||
         !loadCompact<Qv::QvTransform, QvMath::Vector2T<double>, QvMath::Vector3T<double>, QvMath::QuaternionT<double>,
             QvMath::Matrix44T<double>, QvMath::Vector4T<double>, Qv::QvColor>(*this, object, serializer)) {
-        unsigned int const absent = isOldForm ? serializer.version() : version_type(0);
+        unsigned int const absent = isObject && m_isTracking ? serializer.version() : version_type(0);
         serializer.load_object_data(*this, object, getClassVersion(absent));
     }
 }

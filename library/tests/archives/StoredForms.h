@@ -4,6 +4,8 @@
 
 #include "archives/Storable.h"
 
+#include <gtest/gtest.h>
+
 #include <cstdio>
 #include <sstream>
 #include <string>
@@ -46,40 +48,48 @@ StoredForms store(T const& value, std::string const& path = "")
     return forms;
 }
 
-/// Writes the value and reads it back with binary, XML and both forms of JSON archives, each into a copy of `start`.
-/// The path is that of the file that is written, the other one its path when it is read.
-template <class T>
-std::vector<T> storeAndRead(
-    T const& value, T const& start, std::string const& path = "", std::string const& laterPath = "")
+/// Writes with `write(archive)` and reads that with `read(archive)`: in binary, in XML and in JSON with pointers.
+template <class Write, class Read>
+void throughFiles(Write write, Read read)
 {
-    std::vector<T> copies(4, start);
-    auto const write = [&](auto& archive) {
-        archive.setCurrentPath(path);
-        archive << boost::serialization::make_nvp("v", value);
-    };
-    auto const readInto = [&](T& copy) {
-        return [&](auto& archive) {
-            archive.setCurrentPath(laterPath);
-            archive >> boost::serialization::make_nvp("v", copy);
-        };
-    };
     {
+        SCOPED_TRACE("binary");
         std::stringstream stream;
         QvPersistence::BinaryOutArchive out(stream, 0);
         write(out);
         QvPersistence::BinaryInArchive in(stream, 0);
-        readInto(copies[0])(in);
+        read(in);
     }
     {
+        SCOPED_TRACE("XML");
         std::stringstream stream;
         {
             QvPersistence::XmlOutArchive out(stream, 0, 0);
             write(out);
         }
         QvPersistence::XmlInArchive in(stream, 0, 0);
-        readInto(copies[1])(in);
+        read(in);
     }
-    fromJson(toJson(write), readInto(copies[2]));
-    fromJson(toJson(write, JsonForm::eObjects), readInto(copies[3]), JsonForm::eObjects);
+    SCOPED_TRACE("JSON");
+    fromJson(toJson(write, JsonForm::eObjects), read, JsonForm::eObjects);
+}
+
+/// Writes the value and reads it back with binary, XML and both forms of JSON archives, each into a copy of `start`.
+/// The path is that of the file that is written, the other one its path when it is read.
+template <class T>
+std::vector<T> storeAndRead(
+    T const& value, T const& start, std::string const& path = "", std::string const& laterPath = "")
+{
+    std::vector<T> copies;
+    auto const write = [&](auto& archive) {
+        archive.setCurrentPath(path);
+        archive << boost::serialization::make_nvp("v", value);
+    };
+    auto const read = [&](auto& archive) {
+        archive.setCurrentPath(laterPath);
+        archive >> boost::serialization::make_nvp("v", copies.emplace_back(start));
+    };
+    throughFiles(write, read);
+    fromJson(toJson(write), read);
     return copies;
 }

@@ -1,0 +1,4 @@
+#include "FieldStorage.inl"
+
+QV_STORE_FIELDS(bool)
+QV_STORE_VECTORS(bool)

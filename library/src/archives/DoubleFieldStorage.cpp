@@ -1,0 +1,4 @@
+#include "FieldStorage.inl"
+
+QV_STORE_FIELDS(double)
+QV_STORE_VECTORS(double)

@@ -1,0 +1,3 @@
+#include "FieldStorage.inl"
+
+QV_STORE_FIELDS(Qv::QvEnum)

@@ -1,0 +1,165 @@
+// What all fields have in common in files, and containers.
+#include "FieldStorage.inl"
+
+#include "QvData/Container.h"
+#include "QvData/FieldInternal.h"
+
+#include <cstddef>
+#include <utility>
+
+using boost::serialization::make_nvp;
+
+namespace QvData {
+namespace {
+
+/// Takes back the request to store the field without what describes it; false when there was none.
+bool takeMinimalRequest(std::unique_ptr<FieldInternal>& internal)
+{
+    static auto const& id = *new Qv::QvID("MinimalPersistence");
+    if (!internal || !internal->removeField(id)) {
+        return false;
+    }
+    if (!internal->hasFields()) {
+        internal = nullptr;
+    }
+    return true;
+}
+
+} // namespace
+
+/// Only the pointers to extensions have several data types. The others keep that of their class: everything that
+/// handles fields trusts it.
+template <class Archive>
+void FieldBase::serializeType(Archive& archive)
+{
+    int type = m_dataType;
+    archive& make_nvp("datatype", type);
+    auto const stored = static_cast<Types::DataTypeEnum>(type);
+    if (Types::isExtensionPointer(m_dataType) && Types::isExtensionPointer(stored)) {
+        m_dataType = stored;
+    }
+}
+
+template <class Archive>
+void FieldBase::serializeDescription(Archive& archive)
+{
+    int dimension = m_physicalDimension;
+    archive& make_nvp("dimension", dimension);
+    bool visible = !getMetadataAsBool(kMetadataHidden);
+    archive& make_nvp("visible", visible);
+    std::string description = getDescription();
+    archive& make_nvp("description", description);
+    if constexpr (Archive::is_loading::value) {
+        m_physicalDimension = static_cast<Qv::QvPhysicalDimension::ePhysicalDimension>(dimension);
+        if (!visible) {
+            setMetadata(kMetadataHidden, true);
+        }
+        setDescription(description);
+    }
+}
+
+template <class Archive>
+void FieldBase::serialize(Archive& archive, unsigned int version)
+{
+    constexpr unsigned int firstVersionOfThisForm = 620150922;
+    if (version < firstVersionOfThisForm) {
+        loadOldForm(archive, version);
+        return;
+    }
+    bool minimal = Archive::is_saving::value && (!isDeletable() || takeMinimalRequest(m_internal));
+    if constexpr (Archive::is_loading::value) {
+        _setDeletable(true);
+    }
+    archive& make_nvp("name", m_id);
+    serializeType(archive);
+    archive& make_nvp("minimal", minimal);
+    if (!minimal) {
+        serializeDescription(archive);
+    }
+    if constexpr (Archive::is_loading::value) {
+        m_internal = QvPersistence::loadOwned<FieldInternal>(archive, "fieldinternal");
+    } else {
+        FieldInternal* internal = m_internal && m_internal->hasFields() ? m_internal.get() : nullptr;
+        archive& make_nvp("fieldinternal", internal);
+    }
+}
+
+/// The container that reads its children becomes their parent afterwards, whatever the file says.
+template <class Archive>
+void FieldBase::loadOldForm(Archive& archive, unsigned int version)
+{
+    if constexpr (Archive::is_loading::value) {
+        archive& make_nvp("name", m_id);
+        Container* parent = nullptr;
+        QvPersistence::loadHolder(archive, "container", parent);
+        if (version > 0) {
+            bool deletable = isDeletable();
+            archive& make_nvp("deletable", deletable);
+            _setDeletable(deletable);
+            int dimension = m_physicalDimension;
+            archive& make_nvp("dimension", dimension);
+            m_physicalDimension = static_cast<Qv::QvPhysicalDimension::ePhysicalDimension>(dimension);
+        }
+        if (version > 520110622) {
+            bool visible = true;
+            archive& make_nvp("visible", visible);
+            if (!visible) {
+                setMetadata(kMetadataHidden, true);
+            }
+        }
+        if (version > 620130910) {
+            std::string description;
+            archive& make_nvp("description", description);
+            setDescription(description);
+        }
+        if (version > 620140609) {
+            m_internal = QvPersistence::loadOwned<FieldInternal>(archive, "fieldinternal");
+        }
+        if (version > 620141010) {
+            serializeType(archive);
+        }
+    }
+}
+
+template <class Archive>
+void FieldInternal::serialize(Archive& archive, unsigned int)
+{
+    if constexpr (Archive::is_loading::value) {
+        m_internals = QvPersistence::loadOwned<Container>(archive, "Internals");
+    } else {
+        Container* internals = m_internals.get();
+        archive& make_nvp("Internals", internals);
+    }
+}
+
+/// Children that the class itself declares are there before anything is read: only the others are stored.
+template <class Archive>
+void Container::serialize(Archive& archive, unsigned int)
+{
+    archive& make_nvp("FieldBase", boost::serialization::base_object<FieldBase>(*this));
+    if constexpr (Archive::is_saving::value) {
+        Qv::QvArray<FieldBase*> children;
+        for (FieldBase* const child : m_children) {
+            if (child->isDeletable()) {
+                children.push_back(child);
+            }
+        }
+        archive& make_nvp("Children", children);
+    } else {
+        QvPersistence::LoadedPointers<FieldBase> loaded(archive);
+        archive& make_nvp("Children", loaded.pointers);
+        for (auto& child : loaded.take()) {
+            _addField(child.release());
+        }
+    }
+}
+
+QV_INSTANTIATE_SERIALIZE(FieldBase)
+QV_INSTANTIATE_SERIALIZE(FieldInternal)
+QV_INSTANTIATE_SERIALIZE(Container)
+QV_INSTANTIATE_SERIALIZE(FieldArray<Container>)
+
+} // namespace QvData
+
+BOOST_CLASS_EXPORT_IMPLEMENT(QvData::Container)
+BOOST_CLASS_EXPORT_IMPLEMENT(QvData::FieldArray<QvData::Container>)

@@ -1,0 +1,4 @@
+#include "FieldStorage.inl"
+
+QV_STORE_FIELDS(short)
+QV_STORE_VECTORS(short)

@@ -1,0 +1,4 @@
+#include "FieldStorage.inl"
+
+QV_STORE_FIELDS(std::string)
+QV_STORE_VECTORS(std::string)

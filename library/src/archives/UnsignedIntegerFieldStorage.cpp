@@ -1,0 +1,4 @@
+#include "FieldStorage.inl"
+
+QV_STORE_FIELDS(unsigned int)
+QV_STORE_VECTORS(unsigned int)

@@ -1,0 +1,4 @@
+#include "FieldStorage.inl"
+
+QV_STORE_FIELDS(unsigned short)
+QV_STORE_VECTORS(unsigned short)
