@@ -2,9 +2,18 @@
 #include "connections/ConnectionContainerExtension.h"
 #include "extensions/RegisterType.h"
 
-/// The content types that the library itself defines: their keys name this plug-in.
+namespace {
+
+template <class Node, class Implementation>
+void add()
+{
+    QvSim::registerType<Node, Implementation>(Implementation::kFactoryKey);
+}
+
+} // namespace
+
+/// The content types that the library itself defines, a line each: their keys name this plug-in.
 QV_PLUGIN_INITIALIZE()
 {
-    QvSim::registerType<QvSim::QvExtension, QvContent::ConnectionContainerExtension>(
-        QvContent::ConnectionContainerExtension::kFactoryKey);
+    add<QvSim::QvExtension, QvContent::ConnectionContainerExtension>();
 }

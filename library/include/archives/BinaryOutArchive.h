@@ -73,6 +73,7 @@ private:
     void _init(unsigned int boostFlags);
 
     OptimizationMode m_mode;
+    int m_depth = 0;
 };
 
 } // namespace QvPersistence

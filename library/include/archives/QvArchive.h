@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <string>
+#include <unordered_map>
 
 namespace QvSim {
 class QvObject;
@@ -38,7 +39,14 @@ public:
     /// The absolute path of the file whose body is read or written; file names inside are stored relative to it.
     std::string const& getCurrentPath() const { return m_currentPath; }
 
-    void setCurrentPath(std::string const& path) { m_currentPath = path; }
+    void setCurrentPath(std::string const& path)
+    {
+        m_currentPath = path;
+        m_convertedFilenames.clear();
+    }
+
+    /// The file names in the body and what they are on the other side, see serializeFilename().
+    std::unordered_map<std::string, std::string>& getConvertedFilenames() { return m_convertedFilenames; }
 
     unsigned int getFlags() const { return m_flags; }
 
@@ -57,6 +65,7 @@ private:
     friend class FileStackHelper;
 
     std::string m_currentPath;
+    std::unordered_map<std::string, std::string> m_convertedFilenames;
     unsigned int m_flags;
     QvSim::QvObject* m_currentObject = nullptr;
     // The null entry at the bottom stands for "no file".

@@ -28,6 +28,8 @@ public:
     void save(double value);
     void save(float value);
 
+    void save_object(void const* object, boostQv::archive::detail::basic_oserializer const& serializer);
+
 private:
     using Base = boostQv::archive::xml_oarchive_impl<XmlOutArchive>;
 
@@ -35,6 +37,7 @@ private:
 
     bool m_hasHeader;
     int m_exceptions;
+    int m_depth = 0;
 };
 
 } // namespace QvPersistence

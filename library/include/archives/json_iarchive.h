@@ -51,6 +51,8 @@ public:
     /// the open value stays open.
     bool load_start(char const* name);
     void load_end(char const* name);
+    /// The open value has a member of that name.
+    bool hasMember(char const* name) const;
 
     // A sequence: startArrayValue, which answers the number of elements, then for each startArrayValueItem, its value
     // and endArrayValueItem, then endArrayValue.

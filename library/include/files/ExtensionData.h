@@ -61,6 +61,8 @@ public:
     /// The extension that was captured, or made from the stored data.
     QvExtension* getExtension() const { return m_extension.get(); }
 
+    std::string const& getName() const { return m_name; }
+
     void _pullDataFrom(QvExtension* extension, ExtensionData* parent);
     /// Leaves with the extension what is needed to write it again.
     void pushDataTo(QvExtension* extension) const;
@@ -83,7 +85,55 @@ public:
     void _loadImplementation();
 
 private:
-    using QHLValues = Qv::QvArray<std::pair<QvContentReference, QvData::Container*>>;
+    /// The input, output and parameter values of a high-level interface.
+    struct QHLValues
+    {
+        QvContentReference reference;
+        std::shared_ptr<QvData::Container> values;
+
+        template <class Archive>
+        void serialize(Archive& archive, unsigned int version);
+    };
+
+    /// An instance, or a whole object, whose definition lies in another file: that one has all but the own data.
+    bool isStoredElsewhere() const { return !m_definitionFileName.empty(); }
+
+    /// The extension lies in that file from now on, unless the id names another one already.
+    void bindContentID(std::string const& path);
+    static void mergeReferencedDefinitions(Definitions& definitions, Definitions const& added);
+
+    // ExtensionData.cpp
+
+    void pullContentID();
+    void pullFields();
+    void pullImplementationData();
+    void pullChildren(QvObject const& object);
+
+    // ExtensionDataStorage.cpp
+
+    template <class Archive>
+    void serializeFields(Archive& archive);
+    template <class Archive>
+    void serializeInstanceData(Archive& archive, unsigned int version);
+    template <class Archive>
+    void saveChildren(Archive& archive);
+    template <class Archive>
+    void loadExtensions(Archive& archive);
+
+    // ExtensionDataLoading.cpp
+
+    void addToParent();
+    void createFromKey();
+    void makePlaceholder();
+    Qv::QvSmartPtr<QvObject> findDefinition(char const* path);
+    void _onLoadingImplementation();
+    void restoreQHLValues();
+    void restoreDynamicFields();
+    void _onCopyData();
+    void _onLoadedImplementation();
+    void _updateVersionInfoImplementation();
+    void _onObsoleteImplementation();
+    void replaceExtension(Qv::QvSmartPtr<QvExtension> const& replacement);
 
     Qv::QvSmartPtr<QvExtension> m_extension;
     std::int32_t m_type = kUnknown;
@@ -98,14 +148,14 @@ private:
     std::int32_t m_loadedVersion = -1;
     std::map<std::string, int> m_interfaceVersions;
     std::vector<std::unique_ptr<ExtensionData>> m_children;
-    /// The other file that has the definition of this instance. That one has everything but the instance's own data.
+    /// Empty for what this file holds itself.
     Qv::QvString<512> m_definitionFileName;
     QvContentID m_definitionID;
     QvContentID m_contentID;
     /// The values in it are owned until the object gets them.
     QvObject::InstanceData m_instanceData;
-    /// Of old files only. Owned, too.
-    QHLValues m_qhlValues;
+    /// Of old files only.
+    Qv::QvArray<QHLValues> m_qhlValues;
 
 public:
     /// The definitions that the tree needed when it was read, each once. They live as long as this.

@@ -32,6 +32,7 @@ public:
 
 private:
     void finishLoading();
+    void takeObject();
 
     Qv::QvSmartPtr<QvObject> m_object;
     ExtensionData m_data;

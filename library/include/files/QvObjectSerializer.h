@@ -13,6 +13,7 @@
 namespace QvSim {
 
 class IObject;
+class QvObjectSection;
 
 /// Saves definitions to object files and loads them: everything that the system keeps as an object goes through here.
 ///
@@ -73,7 +74,11 @@ public:
 
 private:
     void holdObjectOf(QvExtension& extension, std::type_info const& type);
+    QvObjectSection* getSection() const;
+    bool takeLoadedObject(std::string const& fileName);
     bool canSave(std::string const& fileName) const;
+    template <class Write>
+    bool saveObject(Write const& write);
 
     Qv::QvSmartPtr<QvPersistence::QvFile> m_file;
     Qv::QvSmartPtr<QvObject> m_object;

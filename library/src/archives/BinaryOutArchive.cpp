@@ -2,6 +2,7 @@
 
 #include "CompactTransform.h"
 #include "LibraryHeader.h"
+#include "NestedObject.h"
 #include "NumbersIn.h"
 #include "archives/ArchiveSignatures.h"
 #include "archives/Storable.h"
@@ -99,6 +100,7 @@ void BinaryOutArchive::save_array(boost::serialization::array_wrapper<double> co
 
 void BinaryOutArchive::save_object(void const* object, boost::archive::detail::basic_oserializer const& serializer)
 {
+    NestedObject const deeper(m_depth);
     if (m_mode == eNormal) {
         Base::save_object(object, serializer);
         return;

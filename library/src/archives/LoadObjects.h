@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Qv/DepthGuard.h"
+#include "NestedObject.h"
 #include "archives/LoadedObjects.h"
 
 #include <boost/archive/archive_exception.hpp>
@@ -9,7 +9,6 @@
 #include <boost/archive/detail/basic_pointer_iserializer.hpp>
 #include <boost/serialization/extended_type_info.hpp>
 
-#include <stdexcept>
 #include <utility>
 
 /// How input archives read objects and pointers: the bodies of LoadedObjects, for the source files of the archives.
@@ -17,10 +16,6 @@
 /// An object begins with the record of its class, where that is new, and with its own number, if its class is tracked;
 /// a pointer names its class before that. Writers number classes and objects in the order in which they meet them.
 namespace QvPersistence {
-
-/// A container in a container counts twice, with the list between them. Frames between processes carry 256 of them; the
-/// stack ends somewhere behind 1000.
-constexpr int kDeepestNesting = 600;
 
 [[noreturn]] inline void refuse(boost::archive::archive_exception::exception_code code)
 {
@@ -31,10 +26,7 @@ template <class Archive>
 void LoadedObjects::loadObject(Archive& archive, void* object, Class const& serializer)
 {
     bool const isPending = startPending(object, serializer);
-    if (m_depth == kDeepestNesting) {
-        throw std::runtime_error("objects are nested too deeply");
-    }
-    Qv::DepthGuard const deeper(m_depth);
+    NestedObject const deeper(m_depth);
     if (isPending) {
         serializer.load_object_data(archive, object, m_classes[m_pending.classID].version);
         return;

@@ -20,6 +20,29 @@ std::string convert(
     }
 }
 
+std::string toStored(std::string const& path, std::string const& base)
+{
+    return convert(QvSim::absolutePathToRelative, path, base);
+}
+
+std::string toFullPath(std::string const& stored, std::string const& base)
+{
+    std::string const path = convert(QvSim::relativePathToAbsolute, stored, base);
+    boost::system::error_code error;
+    return QvSim::isPathAbsolute(stored) && !boost::filesystem::exists(path, error) ? stored : path;
+}
+
+/// Content names the same files again and again, and looking at the file system takes longer than all the rest.
+template <class Convert>
+std::string const& convertOnce(QvArchive& archive, std::string const& filename, Convert const& conversion)
+{
+    auto const [entry, isNew] = archive.getConvertedFilenames().try_emplace(filename);
+    if (isNew) {
+        entry->second = conversion(filename, archive.getCurrentPath());
+    }
+    return entry->second;
+}
+
 } // namespace
 
 template <class Archive>
@@ -27,15 +50,11 @@ void serializeFilename(Archive& archive, std::string& path, char const* name)
 {
     std::string stored;
     if constexpr (Archive::is_saving::value) {
-        stored = convert(QvSim::absolutePathToRelative, path, archive.getCurrentPath());
+        stored = convertOnce(archive, path, toStored);
     }
     archive& boost::serialization::make_nvp(name, stored);
     if constexpr (Archive::is_loading::value) {
-        path = convert(QvSim::relativePathToAbsolute, stored, archive.getCurrentPath());
-        boost::system::error_code error;
-        if (QvSim::isPathAbsolute(stored) && !boost::filesystem::exists(path, error)) {
-            path = stored;
-        }
+        path = convertOnce(archive, stored, toFullPath);
     }
 }
 

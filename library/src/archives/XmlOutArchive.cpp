@@ -1,6 +1,7 @@
 #include "archives/XmlOutArchive.h"
 
 #include "LibraryHeader.h"
+#include "NestedObject.h"
 
 #include <boost/archive/impl/archive_serializer_map.ipp>
 #include <boost/archive/impl/basic_xml_oarchive.ipp>
@@ -63,6 +64,12 @@ void XmlOutArchive::save(double value)
 void XmlOutArchive::save(float value)
 {
     writeNumber(makeFinite(value), 9);
+}
+
+void XmlOutArchive::save_object(void const* object, boost::archive::detail::basic_oserializer const& serializer)
+{
+    NestedObject const deeper(m_depth);
+    Base::save_object(object, serializer);
 }
 
 void XmlOutArchive::writeNumber(double value, int precision)

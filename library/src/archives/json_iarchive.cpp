@@ -119,6 +119,11 @@ void json_iarchive::load_end(char const* name)
     }
 }
 
+bool json_iarchive::hasMember(char const* name) const
+{
+    return m_document->findMember(name) != nullptr;
+}
+
 bool json_iarchive::startFieldValue(char const* name)
 {
     if (name) {

@@ -48,6 +48,13 @@ void visitBelow(QvObject const& object, bool recursive, Visit const& visit)
     }
 }
 
+/// An object whose plug-in is missing may be one that holds modules: it keeps what a file has in it.
+bool acceptsModules(QvObject const& object)
+{
+    bool const isMissing = !object.hasImplementation() && !object.getCreationKey().uuid.isNull();
+    return isMissing || implementationAs<IAcceptSimulatorModule>(&object);
+}
+
 /// Stands in for a missing plug-in.
 class UnknownObject : public IObject
 {
@@ -206,7 +213,7 @@ bool QvObject::add(QvExtension* extension)
             getName().c_str(), owner->getName().c_str());
         return false;
     }
-    if (implementationAs<ISimulatorModule>(extension) && !implementationAs<IAcceptSimulatorModule>(this)) {
+    if (implementationAs<ISimulatorModule>(extension) && !acceptsModules(*this)) {
         Qv::LogDebug(
             "QvObject: Cannot add a ISimulatorModule '%s' to '%s'.\n", extension->getName().c_str(), getName().c_str());
         return false;

@@ -541,6 +541,18 @@ void QvObject::_synchronizeImplementations(QvExtension* target, QvExtension cons
 
 // What the children of an instance keep
 
+namespace {
+
+/// Also while its plug-in is missing: what it keeps then would be gone for good.
+template <class T>
+bool isMadeAs(QvExtension const& extension)
+{
+    return implementationAs<T>(&extension) ||
+           (!extension.hasImplementation() && extension.getCreationKey() == T::kFactoryKey);
+}
+
+} // namespace
+
 QvObject::InstanceData QvObject::_getInternalInstanceData() const
 {
     InstanceData items;
@@ -549,14 +561,14 @@ QvObject::InstanceData QvObject::_getInternalInstanceData() const
     };
     for (std::size_t i = 0; i < getExtensionCount(); ++i) {
         QvExtension& child = *getExtension(i);
-        if (implementationAs<QvQHLInterface>(&child)) {
+        if (isMadeAs<QvQHLInterface>(child)) {
             Container const& inputs = *child.getInputContainer();
             append(child, QvQHLInterface::kFactoryKey, inputs, QvData::FieldUtilities::cloneAsData(inputs).release());
             Container const& parameters = *child.getParameterContainer();
             auto copy = QvData::FieldUtilities::cloneAsData(parameters);
             copy->removeField("connections");
             append(child, QvQHLInterface::kFactoryKey, parameters, copy.release());
-        } else if (implementationAs<QvContent::Configuration>(&child)) {
+        } else if (isMadeAs<QvContent::Configuration>(child)) {
             for (FieldBase const* const field : {&child.getInput("Activate"), &child.getOutput("Activated")}) {
                 if (field->isValid()) {
                     append(child, QvContent::Configuration::kFactoryKey, *field, field->clone(nullptr));

@@ -1,0 +1,272 @@
+/// How live extensions are captured, and what they keep to be written again.
+
+#include "files/ExtensionData.h"
+
+#include "QvData/Field.h"
+#include "QvData/FieldArrayBase.h"
+#include "QvData/FieldInternal.h"
+#include "QvData/FieldUtilities.h"
+#include "QvPlatform/File.h"
+#include "QvPlatform/Log.h"
+#include "application/QvSimulatorModule.h"
+#include "extensions/IExtension.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "objects/ExtensionTree.h"
+#include "objects/QvContentPath.h"
+#include "objects/QvVersioningRegistry.h"
+
+#include <exception>
+#include <sstream>
+#include <utility>
+
+namespace QvSim {
+
+using QvData::Container;
+using QvData::FieldBase;
+
+namespace {
+
+/// Null for field arrays, whose elements belong together.
+Container* asPlainContainer(FieldBase& field)
+{
+    bool const isPlain =
+        field.getType() == QvData::Types::kContainerType && !dynamic_cast<QvData::FieldArrayBase*>(&field);
+    return isPlain ? static_cast<Container*>(&field) : nullptr;
+}
+
+/// What the type of the extension declares is made by the type again: files need not say more of it than its value.
+void markMinimalPersistence(Container const& fields, Container& copy)
+{
+    static auto const& id = *new Qv::QvID("MinimalPersistence");
+    auto const& children = fields.getChildren();
+    for (std::size_t index = 0; index < children.size(); ++index) {
+        FieldBase const& field = *children[index];
+        FieldBase* const counterpart = copy.findLike(field.getID(), index);
+        if (!counterpart) {
+            continue;
+        }
+        if (!field.isDeletable() && counterpart->isDeletable()) {
+            counterpart->getInternal()->addField(id, QvData::Types::kBooleanType);
+        }
+        if (field.getType() == QvData::Types::kContainerType &&
+            counterpart->getType() == QvData::Types::kContainerType) {
+            markMinimalPersistence(static_cast<Container const&>(field), static_cast<Container&>(*counterpart));
+        }
+    }
+}
+
+/// A copy without the fields whose values the instance has from its definition.
+std::unique_ptr<Container> keepInstanceDataOnly(Container const& fields)
+{
+    auto copy = std::make_unique<Container>(fields.getID(), nullptr);
+    copy->_cloneFrom(fields);
+    for (FieldBase* const field : fields.getChildren()) {
+        if (QvObject::isInstanceData(*field)) {
+            field->clone(copy.get());
+        } else if (Container const* const container = asPlainContainer(*field)) {
+            auto inner = keepInstanceDataOnly(*container);
+            if (!inner->empty()) {
+                copy->_addField(inner.release());
+            }
+        }
+    }
+    return copy;
+}
+
+/// The owner is the extension's name with a dot behind it.
+void collectDynamicFields(Container const& container, std::string const& owner, QvExtension::DynamicFields& fields)
+{
+    std::string path;
+    for (FieldBase* const field : container.getChildren()) {
+        if (field->isDeletable()) {
+            if (path.empty()) {
+                path = owner + container.getPath();
+            }
+            fields.push_back({path, field->getID()});
+        } else if (Container const* const inner = asPlainContainer(*field)) {
+            collectDynamicFields(*inner, owner, fields);
+        }
+    }
+}
+
+std::string getPrivateData(QvExtension const& extension)
+{
+    std::ostringstream stream(std::ios::out | std::ios::binary);
+    try {
+        extension.getIExtension()->onSaving(stream);
+    } catch (std::exception const& error) {
+        Qv::LogDebug("IExtension: '%s' fatal error onSaving() [%s]\n", extension.getName().c_str(), error.what());
+        throw;
+    }
+    return std::move(stream).str();
+}
+
+/// Stored paths begin with the name of the extension, which may get another one before it is written again.
+QvExtension::DynamicFields replaceOwner(QvExtension::DynamicFields fields, std::size_t length, std::string const& name)
+{
+    for (auto& [path, id] : fields) {
+        path.replace(0, length, name);
+    }
+    return fields;
+}
+
+ExtensionData::eType getTypeOf(QvExtension& extension)
+{
+    if (extension.toObject()) {
+        return ExtensionData::kObject;
+    }
+    return dynamic_cast<QvSimulatorModule*>(&extension) ? ExtensionData::kSimulatorModule : ExtensionData::kExtension;
+}
+
+bool isSameFile(char const* left, std::string const& right)
+{
+    return QvPlatform::File(left).toNativePath() == QvPlatform::File(right).toNativePath();
+}
+
+} // namespace
+
+ExtensionData::ExtensionData(QvExtension* extension)
+{
+    reset(extension);
+}
+
+ExtensionData::~ExtensionData()
+{
+    clear();
+}
+
+void ExtensionData::clear()
+{
+    m_extension = nullptr;
+    m_type = kUnknown;
+    m_name.clear();
+    m_fields = nullptr;
+    m_dynamicFields.clear();
+    m_parent = nullptr;
+    m_key = {};
+    m_contentID = {};
+    m_internalData.clear();
+    m_loadedVersion = -1;
+    m_interfaceVersions.clear();
+    referencedDefinitions.clear();
+    m_children.clear();
+    m_qhlValues.clear();
+    for (QvObject::InstanceDataItem& item : std::exchange(m_instanceData, {})) {
+        delete item.data;
+    }
+}
+
+void ExtensionData::reset(QvExtension* extension)
+{
+    clear();
+    if (extension) {
+        _pullDataFrom(extension, nullptr);
+    }
+}
+
+void ExtensionData::_pullDataFrom(QvExtension* extension, ExtensionData* parent)
+{
+    m_extension = extension;
+    m_parent = parent;
+    m_name = extension->getName();
+    m_key = extension->getCreationKey();
+    m_type = getTypeOf(*extension);
+    QvObject* const object = extension->toObject();
+    m_definitionID = object ? object->getDefinition().getContentID() : QvContentID();
+    // A file holds its own object itself, and cannot take any other from where it is about to be written.
+    bool const isElsewhere = object && parent && !isSameFile(object->getDefinitionFileName().c_str(), filePath);
+    m_definitionFileName = isElsewhere ? object->getDefinitionFileName() : Qv::QvString<512>();
+    pullContentID();
+    pullFields();
+    m_loadedVersion = extension->hasImplementation() ? extension->getIExtension()->getInterfaceVersion()
+                                                     : static_cast<int>(extension->getImplementationVersion());
+    if (isStoredElsewhere()) {
+        if (object) {
+            m_instanceData = object->_getInternalInstanceData();
+        }
+        return;
+    }
+    pullImplementationData();
+    if (object) {
+        pullChildren(*object);
+    }
+}
+
+/// The id says from now on that the extension lies in the file that is written.
+void ExtensionData::pullContentID()
+{
+    m_contentID = m_extension->getContentID();
+    if (!m_contentID.getAncestors().empty()) {
+        Qv::LogWarn("QvObjectSerializer: There is a problem when saving '%s' (content path is %s) to file '%s'. The "
+                    "ContentID will be regenerated.\n",
+            m_name.c_str(), QvContentPath(m_extension.get(), nullptr).getPath().c_str(), filePath.c_str());
+        m_contentID = QvContentID::createUnique();
+        m_extension->_setContentID(m_contentID);
+    }
+    // A whole object of another file keeps the id that it has there.
+    if (!isStoredElsewhere() || !m_definitionID.isNull()) {
+        m_contentID.setFile(filePath);
+        m_extension->_setContentID(m_contentID);
+    }
+}
+
+void ExtensionData::bindContentID(std::string const& path)
+{
+    if (m_contentID.getFile().empty()) {
+        m_contentID.setFile(path);
+    }
+    m_extension->_setContentID(m_contentID);
+}
+
+void ExtensionData::pullFields()
+{
+    Container const& fields = *m_extension->getFieldsContainer();
+    if (isStoredElsewhere()) {
+        m_fields = keepInstanceDataOnly(fields);
+        QvData::FieldUtilities::_checkAndChangeFieldArrayifNecessary(m_fields.get());
+    } else {
+        m_fields = QvData::FieldUtilities::cloneAsData(fields);
+        m_fields->removeField("Errors");
+        m_fields->removeField("Informations");
+    }
+    markMinimalPersistence(fields, *m_fields);
+}
+
+void ExtensionData::pullImplementationData()
+{
+    if (m_extension->hasImplementation()) {
+        collectDynamicFields(*m_extension->getFieldsContainer(), m_name + ".", m_dynamicFields);
+        m_internalData = getPrivateData(*m_extension);
+        m_interfaceVersions = QvVersioningRegistry::getVersions(m_extension.get());
+    } else {
+        m_dynamicFields = replaceOwner(m_extension->getDynamicFields(), 0, m_name);
+        m_internalData = m_extension->getInternalData();
+        m_interfaceVersions = m_extension->getInterfaceVersions();
+    }
+}
+
+void ExtensionData::pullChildren(QvObject const& object)
+{
+    // Implementations that save themselves may change the children.
+    for (auto const& extension : holdChildren(object)) {
+        auto& child = m_children.emplace_back(std::make_unique<ExtensionData>());
+        child->filePath = filePath;
+        child->_pullDataFrom(extension.get(), this);
+    }
+}
+
+void ExtensionData::pushDataTo(QvExtension* extension) const
+{
+    extension->setName(m_name.c_str());
+    if (isStoredElsewhere()) {
+        return;
+    }
+    if (!extension->hasImplementation()) {
+        extension->_setInternalData(m_internalData);
+    }
+    extension->_setLoadedVersion(m_loadedVersion);
+    extension->_setInterfaceVersions(m_interfaceVersions);
+    extension->_getDynamicFields() = replaceOwner(m_dynamicFields, m_name.size(), "");
+}
+
+} // namespace QvSim

@@ -1,0 +1,453 @@
+/// How stored extensions come back: each is made while the file is read, and gets its data when everything is there.
+
+#include "files/ExtensionData.h"
+
+#include "FilesInProgress.h"
+
+#include "Qv/QvEnumTable.h"
+#include "QvData/Container.h"
+#include "QvPlatform/Log.h"
+#include "application/QvSimulatorModule.h"
+#include "extensions/CallPlugin.h"
+#include "extensions/ImplementationAs.h"
+#include "extensions/QvExtensionFactory.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "extensions/QvSmartInterface.h"
+#include "files/IObsolete.h"
+#include "files/QvObjectSerializer.h"
+#include "objects/ExtensionTree.h"
+#include "objects/QvContentPath.h"
+#include "objects/QvContentRegistry.h"
+#include "objects/QvVersioningRegistry.h"
+
+#include <algorithm>
+#include <functional>
+#include <iterator>
+#include <sstream>
+#include <typeinfo>
+#include <utility>
+
+namespace QvSim {
+
+using QvData::Container;
+using QvData::FieldBase;
+
+namespace {
+
+constexpr char kCouldNotLoad[] = "Could not load extension ";
+
+/// The container that a stored path designates below the fields of an extension, or null. The path begins with the name
+/// that the extension had.
+Container* findContainerByPath(Container& fields, std::string const& name, std::string const& path)
+{
+    if (path.size() <= name.size()) {
+        return nullptr;
+    }
+    std::string const below = path.substr(name.size() + 1);
+    if (below.empty()) {
+        return &fields;
+    }
+    // Without an extension around it the top container has a part in the paths, too.
+    FieldBase* const field =
+        fields.findFieldFromPath(fields.getOwnerExtension() ? below : fields.getPath() + "." + below);
+    return field && field->getType() == QvData::Types::kContainerType ? static_cast<Container*>(field) : nullptr;
+}
+
+/// Exchanges the fields of types that there are no more.
+void convertDeprecatedFields(Container& container)
+{
+    for (std::size_t index = 0; index < container.size(); ++index) {
+        FieldBase& field = container.at(index);
+        if (field.getType() == QvData::Types::kContainerType) {
+            convertDeprecatedFields(static_cast<Container&>(field));
+        } else if (field.getType() == QvData::Types::kDeprecatedLongType ||
+                   field.getType() == QvData::Types::kDeprecatedUnsignedLongType) {
+            auto const position = container.begin() + static_cast<std::ptrdiff_t>(index);
+            container._addField(field.clone(nullptr), position);
+            container.erase(container.begin() + static_cast<std::ptrdiff_t>(index + 1));
+        }
+    }
+}
+
+std::string snapshotTypeName(QvExtension const& extension)
+{
+    QvFactoryKey const& key = extension.getCreationKey();
+    if (!key.category.empty() && !key.type.empty()) {
+        return key.category + "." + key.type;
+    }
+    if (key.uuid.isNull() && key.category.empty() && key.type.empty()) {
+        std::string const name = extension.getClassName();
+        return name == "QvExtension" ? Qv::getTypeName(typeid(extension)) : name;
+    }
+    IExtension const& implementation = *implementationOf(&extension);
+    return Qv::getTypeName(typeid(implementation));
+}
+
+/// Copies those of the dynamic fields that the target lacks. Answers whether there were any.
+bool addMissingFields(Container const& source, Container& target, std::pair<std::string, Qv::QvID> const* first,
+    std::pair<std::string, Qv::QvID> const* last)
+{
+    bool isChanged = false;
+    for (; first != last; ++first) {
+        Qv::QvID const& id = first->second;
+        FieldBase const& stored = source[id];
+        if (stored.isValid() && !target[id].isValid()) {
+            isChanged = stored.clone(&target) || isChanged;
+        }
+    }
+    return isChanged;
+}
+
+/// Those of an earlier attempt to load it. One that tells of this attempt stays.
+void removeObsoleteErrors(QvExtension& extension)
+{
+    for (unsigned long index = 0; index < extension.getErrorCount(); ++index) {
+        if (extension.getError(index).starts_with(kCouldNotLoad)) {
+            return;
+        }
+    }
+    if (extension.hasError(false)) {
+        extension.removeError(kCouldNotLoad, false);
+    }
+}
+
+void moveChildren(QvExtension& from, QvExtension& to)
+{
+    QvObject* const source = from.toObject();
+    QvObject* const target = to.toObject();
+    if (!source || !target) {
+        return;
+    }
+    for (auto const& child : holdChildren(*source)) {
+        source->remove(child.get());
+        target->add(child.get());
+    }
+}
+
+} // namespace
+
+void ExtensionData::mergeReferencedDefinitions(Definitions& definitions, Definitions const& added)
+{
+    if (added.empty()) {
+        return;
+    }
+    definitions.insert(definitions.end(), added.begin(), added.end());
+    std::sort(definitions.begin(), definitions.end());
+    definitions.erase(std::unique(definitions.begin(), definitions.end()), definitions.end());
+}
+
+// Extensions that are made while the file is read
+
+void ExtensionData::_createExtension(char const* path)
+{
+    if (isStoredElsewhere()) {
+        _loadFromDefinition(path);
+    } else {
+        _loadFromKey(path);
+    }
+    if (!m_extension) {
+        makePlaceholder();
+    }
+    if (QvObject* const object = m_extension->toObject()) {
+        object->_setDefinitionFileName(m_definitionFileName);
+        object->_setDefinition(QvContentReference(m_definitionID));
+    }
+    addToParent();
+}
+
+void ExtensionData::addToParent()
+{
+    if (!m_parent) {
+        return;
+    }
+    QvObject* const owner = m_parent->m_extension->toObject();
+    if (!owner) {
+        Qv::LogWarn("QvObjectSerializer: '%s' should be a QvObject but is a QvExtension (trying to add '%s')\n",
+            m_parent->m_name.c_str(), m_name.c_str());
+    } else if (!owner->add(m_extension.get())) {
+        Qv::LogDebug(
+            "QvObjectSerializer: '%s' refused to accept '%s' as a child.\n", m_parent->m_name.c_str(), m_name.c_str());
+    }
+}
+
+void ExtensionData::_loadFromKey(char const* path)
+{
+    if (QvExtension* const present = QvContentRegistry::getExtension(m_contentID)) {
+        if (m_definitionID.isNull()) {
+            Qv::LogError("QvObjectSerializer: '%s' is already in memory (content path is %s), cannot load twice from "
+                         "file '%s'.\n",
+                m_name.c_str(), QvContentPath(present, nullptr).getPath().c_str(), path);
+        } else {
+            _loadFromDefinition(path);
+        }
+        return;
+    }
+    createFromKey();
+}
+
+void ExtensionData::createFromKey()
+{
+    if (!m_key.uuid.isNull()) {
+        m_extension = QvExtensionFactory::create(m_key);
+    }
+    if (!m_extension) {
+        makePlaceholder();
+    }
+    if (QvObject* const object = m_extension->toObject()) {
+        object->_createLostExtensionsFromInternalInstanceData(m_instanceData);
+    }
+}
+
+/// Stands in for what no plug-in makes, and for what needs none.
+void ExtensionData::makePlaceholder()
+{
+    switch (m_type) {
+    case kExtension:
+        m_extension = new QvExtension;
+        break;
+    case kSimulatorModule:
+        m_extension = new QvSimulatorModule;
+        break;
+    default:
+        m_extension = new QvObject;
+        break;
+    }
+    m_extension->_setCreationKey(m_key);
+}
+
+void ExtensionData::_loadFromDefinition(char const* path)
+{
+    Qv::QvSmartPtr<QvObject> const definition = findDefinition(path);
+    if (!definition) {
+        createFromKey();
+        m_extension->addError(_getErrorString(), true);
+        // Among its own fields may be some that it had from the definition.
+        m_fields->copyFieldsTo(m_extension->getFieldsContainer());
+    } else if (m_definitionID.isNull()) {
+        m_extension = definition;
+    } else {
+        m_definitionID = definition->getContentID();
+        m_extension = definition->instantiate(m_contentID);
+    }
+    if (m_extension && m_loadedVersion == -1) {
+        m_loadedVersion = m_extension->getLoadedVersion();
+    }
+}
+
+/// The object behind the reference, from memory or from its file.
+Qv::QvSmartPtr<QvObject> ExtensionData::findDefinition(char const* path)
+{
+    QvExtension* const present = m_definitionID.isNull() ? nullptr : QvContentRegistry::getExtension(m_definitionID);
+    Qv::QvSmartPtr<QvObject> definition(present ? present->toObject() : nullptr);
+    if (definition) {
+        mergeReferencedDefinitions(referencedDefinitions, {definition});
+        return definition;
+    }
+    std::string const fileName = m_definitionFileName.c_str();
+    FilesInProgress::Entry const current(path);
+    QvObjectSerializer serializer;
+    if (!FilesInProgress::canBegin(fileName) || !serializer.load(fileName, 0)) {
+        return {};
+    }
+    definition = serializer.getObject();
+    if (!m_definitionID.isNull() && !(definition->getContentID() == m_definitionID)) {
+        Qv::LogDebug("QvObjectSerializer: file '%s' does not contain the same objects as when it was referenced by "
+                     "'%s', this definition will replace the previous one.\n",
+            fileName.c_str(), path);
+    }
+    Definitions needed = serializer.getReferencedDefinitions();
+    needed.push_back(definition);
+    mergeReferencedDefinitions(referencedDefinitions, needed);
+    return definition;
+}
+
+std::string ExtensionData::_getErrorString() const
+{
+    if (m_key.type == "Folder" || m_key.type == "HierarchyView") {
+        return {};
+    }
+    std::string const error = kCouldNotLoad + m_name + ".\n";
+    if (isStoredElsewhere()) {
+        return error + "Loading Definition File " + m_definitionFileName.c_str() + " failed.";
+    }
+    std::string const plugin = m_key.pluginName.empty() ? "your plug-in" : "plug-in " + m_key.pluginName + ".qvp";
+    return error + "Unable to create " + m_key.category + "." + m_key.type + " extension.\nVerify that " + plugin +
+           " is properly installed or inspect the log file for errors.";
+}
+
+// What follows when the whole file is read
+
+void ExtensionData::_loadImplementation()
+{
+    if (!m_extension) {
+        // A document may lack the object.
+        return;
+    }
+    _onLoadingImplementation();
+    _onCopyData();
+    _onLoadedImplementation();
+    _updateVersionInfoImplementation();
+    _onObsoleteImplementation();
+}
+
+void ExtensionData::_onLoadingImplementation()
+{
+    for (auto const& child : m_children) {
+        child->_onLoadingImplementation();
+    }
+    if (QvObject* const object = m_extension->toObject()) {
+        object->_restoreInternalInstanceData(m_instanceData);
+        m_instanceData.clear();
+        restoreQHLValues();
+    }
+    restoreDynamicFields();
+    if (!m_extension->hasImplementation()) {
+        return;
+    }
+    static constexpr PluginFault kFault{Qv::LogDebug, "QvExtension: fatal error in '%s' onLoading() [%s]\n",
+        "QvExtension: unhandled exception in '%s' onLoading()\n"};
+    if (!isStoredElsewhere()) {
+        auto const upgrade = [this] {
+            QvVersioningRegistry::onLoadingExtension(m_extension.get(), *m_fields, m_interfaceVersions);
+        };
+        callPlugin(kFault, upgrade, *this);
+    }
+    callPlugin(
+        kFault, [this] { m_extension->getIExtension()->onLoading(*m_fields, m_loadedVersion); }, *this);
+}
+
+void ExtensionData::restoreQHLValues()
+{
+    for (QHLValues const& stored : std::exchange(m_qhlValues, {})) {
+        Qv::QvSmartPtr<QvExtension> const target = stored.reference.getExtension();
+        if (!target || !stored.values) {
+            continue;
+        }
+        for (Container* const container :
+            {target->getInputContainer(), target->getOutputContainer(), target->getParameterContainer()}) {
+            FieldBase const& values = (*stored.values)[container->getID()];
+            if (values.isValid()) {
+                container->copyValue(values);
+            }
+        }
+    }
+}
+
+void ExtensionData::restoreDynamicFields()
+{
+    QvExtension::DynamicFields const& dynamicFields = m_dynamicFields;
+    std::vector<QvData::Reference<FieldBase>> changed;
+    for (auto const* first = dynamicFields.begin(); first != dynamicFields.end();) {
+        // Those of one container follow one another.
+        std::string const& path = first->first;
+        auto const* const last = std::find_if(
+            first, dynamicFields.end(), [&](auto const& dynamicField) { return dynamicField.first != path; });
+        Container const* const source = findContainerByPath(*m_fields, m_name, path);
+        Container* const target = findContainerByPath(*m_extension->getFieldsContainer(), m_name, path);
+        if (source && target && addMissingFields(*source, *target, first, last)) {
+            changed.emplace_back(target);
+        }
+        first = last;
+    }
+    for (auto const& container : changed) {
+        if (container) {
+            container->refreshObservers();
+        }
+    }
+}
+
+void ExtensionData::_onCopyData()
+{
+    for (auto const& child : m_children) {
+        child->_onCopyData();
+    }
+    convertDeprecatedFields(*m_fields);
+    if (m_extension->hasImplementation()) {
+        m_extension->getFieldsContainer()->initializeFrom(*m_fields);
+        removeObsoleteErrors(*m_extension);
+        return;
+    }
+    m_fields->copyFieldsTo(m_extension->getFieldsContainer());
+    if (!m_key.uuid.isNull()) {
+        m_extension->addError(_getErrorString(), true);
+    }
+    m_extension->_setImplementationVersion(static_cast<std::uint32_t>(m_extension->getLoadedVersion()));
+}
+
+void ExtensionData::_onLoadedImplementation()
+{
+    if (isStoredElsewhere()) {
+        return;
+    }
+    for (auto const& child : m_children) {
+        child->_onLoadedImplementation();
+    }
+    if (m_extension->hasImplementation()) {
+        std::istringstream stream(m_internalData, std::ios::in | std::ios::binary);
+        static constexpr PluginFault kFault{Qv::LogWarn, "QvObjectSerializer: fatal error in '%s' onLoaded() [%s]\n",
+            "QvObjectSerializer: unhandled exception in '%s' onLoaded()\n"};
+        callPlugin(
+            kFault, [&] { m_extension->getIExtension()->onLoaded(stream, m_loadedVersion); }, *this);
+    }
+}
+
+void ExtensionData::_updateVersionInfoImplementation()
+{
+    for (auto const& child : m_children) {
+        child->_updateVersionInfoImplementation();
+    }
+    if (m_extension->hasImplementation()) {
+        m_extension->_updateVersionInfo();
+    }
+}
+
+void ExtensionData::_onObsoleteImplementation()
+{
+    if (isStoredElsewhere()) {
+        return;
+    }
+    for (auto const& child : m_children) {
+        child->_onObsoleteImplementation();
+    }
+    QvSmartInterface<IObsolete> const obsolete(m_extension);
+    if (!obsolete) {
+        return;
+    }
+    // One that fails stays: content is removed on request only.
+    Qv::QvSmartPtr<QvExtension> replacement = m_extension;
+    static constexpr PluginFault kFault{Qv::LogDebug,
+        "QvExtension: fatal error in '%s' replaceObsoleteExtension() [%s]\n",
+        "QvExtension: unhandled exception in '%s' replaceObsoleteExtension()\n"};
+    callPlugin(
+        kFault, [&] { replacement = obsolete->replaceObsoleteExtension(m_extension.get()); }, *this);
+    if (replacement != m_extension) {
+        replaceExtension(replacement);
+    }
+}
+
+void ExtensionData::replaceExtension(Qv::QvSmartPtr<QvExtension> const& replacement)
+{
+    Qv::QvSmartPtr<QvExtension> const obsolete = std::exchange(m_extension, replacement);
+    Qv::QvSmartPtr<QvObject> const owner = obsolete->getOwner();
+    std::string const name = obsolete->getName();
+    std::string const type = snapshotTypeName(*obsolete);
+    if (owner) {
+        owner->remove(obsolete.get());
+    }
+    QvContentRegistry::unregisterExtension(obsolete.get());
+    if (!replacement) {
+        Qv::LogInfo("'%s' of type '%s' is obsolete and is being removed.\n", name.c_str(), type.c_str());
+        return;
+    }
+    replacement->_setContentID(obsolete->getContentID());
+    replacement->setName(name.c_str());
+    moveChildren(*obsolete, *replacement);
+    if (owner) {
+        owner->add(replacement.get());
+    }
+    QvContentRegistry::registerExtension(replacement.get());
+    Qv::LogInfo("'%s' has been successfully converted from obsolete '%s' to a '%s'.\n", name.c_str(), type.c_str(),
+        snapshotTypeName(*replacement).c_str());
+}
+
+} // namespace QvSim

@@ -1,0 +1,37 @@
+#include "files/QvObjectSection.h"
+
+#include "files/QvFile.h"
+
+namespace QvSim {
+
+QvObjectSection::QvObjectSection(QvObject* object)
+    : m_object(object)
+{
+}
+
+void QvObjectSection::declareReferencableObjects(QvPersistence::QvFile* file)
+{
+    file->registerReferencableObject(m_object.get());
+}
+
+void QvObjectSection::prepareBeforeSaving(QvPersistence::QvFile* file, int)
+{
+    if (m_object) {
+        m_object->_setDefinitionFileName(file->getCurrentFilename());
+    }
+}
+
+void QvObjectSection::finishLoading()
+{
+    m_data._loadImplementation();
+    takeObject();
+}
+
+/// An obsolete object has been replaced, or removed.
+void QvObjectSection::takeObject()
+{
+    QvExtension* const extension = m_data.getExtension();
+    m_object = extension ? extension->toObject() : nullptr;
+}
+
+} // namespace QvSim

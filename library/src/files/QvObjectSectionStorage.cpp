@@ -1,0 +1,35 @@
+#include "ExtensionDataStorage.h"
+#include "archives/Storable.h"
+#include "files/QvObjectSection.h"
+#include "objects/ScopeRemoveFromOwner.h"
+
+BOOST_CLASS_EXPORT_KEY2(QvSim::QvObjectSection, "QvSim::QvObjectSection")
+
+using boost::serialization::make_nvp;
+
+namespace QvSim {
+
+template <class Archive>
+void QvObjectSection::serialize(Archive& archive, unsigned int)
+{
+    archive& make_nvp("QvFileSection", boost::serialization::base_object<QvPersistence::QvFileSection>(*this));
+    ScopeRemoveFromOwner const alone(m_object.get());
+    if constexpr (Archive::is_saving::value) {
+        m_data.filePath = archive.getCurrentPath();
+        m_data.reset(m_object.get());
+        archive.setCurrentObject(m_object.get());
+        archive& make_nvp("Object", m_data);
+    } else {
+        m_data.clear();
+        archive& make_nvp("Object", m_data);
+        takeObject();
+        archive.setCurrentObject(m_object.get());
+        archive.addPostProcess([this] { finishLoading(); });
+    }
+}
+
+QV_INSTANTIATE_SERIALIZE(QvObjectSection)
+
+} // namespace QvSim
+
+BOOST_CLASS_EXPORT_IMPLEMENT(QvSim::QvObjectSection)

@@ -1,0 +1,269 @@
+#include "files/QvObjectSerializer.h"
+
+#include "Qv/QvEnumTable.h"
+#include "QvPlatform/Log.h"
+#include "archives/PathUtilities.h"
+#include "extensions/ImplementationAs.h"
+#include "files/QvObjectSection.h"
+#include "objects/ExtensionTree.h"
+#include "objects/IObject.h"
+#include "objects/QvContentRegistry.h"
+
+#include <map>
+#include <utility>
+
+namespace QvSim {
+
+using QvPersistence::QvFile;
+
+namespace {
+
+/// Which object was last read from a file or written to it. It holds ids only: who has died is read again.
+std::map<std::string, QvContentID>& gLoadedFiles()
+{
+    static auto& files = *new std::map<std::string, QvContentID>;
+    return files;
+}
+
+/// One text for every way to name the file.
+std::string makeAbsolute(std::string const& fileName)
+{
+    return relativePathToAbsolute(fileName, ".");
+}
+
+/// The living object that the file holds; null when there is none.
+QvObject* findLoadedObject(std::string const& path)
+{
+    auto const entry = gLoadedFiles().find(path);
+    if (entry == gLoadedFiles().end() || entry->second.isNull()) {
+        return nullptr;
+    }
+    QvExtension* const extension = QvContentRegistry::getExtension(entry->second);
+    return extension ? extension->toObject() : nullptr;
+}
+
+/// What a copy needs to be stored without the files of its definitions.
+void makeDefinition(QvExtension* extension)
+{
+    if (!extension->getContentID().getAncestors().empty()) {
+        extension->_setContentID(QvContentID::createUnique());
+    }
+    if (QvObject* const object = extension->toObject()) {
+        object->_setDefinitionFileName("");
+        object->_setDefinition({});
+    }
+}
+
+} // namespace
+
+QvObjectSerializer::QvObjectSerializer(QvFile* file)
+    : m_file(file)
+{
+    if (!m_file) {
+        m_file = new QvFile;
+    }
+    if (m_file->isValid()) {
+        m_file->setFileType(QvFile::eObject);
+    }
+}
+
+QvObjectSerializer::QvObjectSerializer(QvObject* object)
+    : QvObjectSerializer()
+{
+    m_object = object;
+}
+
+QvObjectSerializer::QvObjectSerializer(IObject* object)
+    : QvObjectSerializer(object ? object->getObjectProxy() : nullptr)
+{
+}
+
+QvObjectSerializer::~QvObjectSerializer() = default;
+
+void QvObjectSerializer::holdObjectOf(QvExtension& extension, std::type_info const& type)
+{
+    if (IObject const* const object = implementationAs<IObject>(&extension)) {
+        m_object = object->getObjectProxy();
+    } else {
+        Qv::LogError("QvObjectSerializer: The provided object pointer is not a valid IObject, it is a %s.\n",
+            Qv::getTypeName(type));
+    }
+}
+
+/// The first one, when it is an object's.
+QvObjectSection* QvObjectSerializer::getSection() const
+{
+    return m_file->isValid() ? dynamic_cast<QvObjectSection*>(m_file->getSections().front()) : nullptr;
+}
+
+bool QvObjectSerializer::isValid() const
+{
+    return getSection() != nullptr;
+}
+
+QvObject* QvObjectSerializer::getObject() const
+{
+    QvObjectSection const* const section = getSection();
+    return section ? section->getObject() : m_object.get();
+}
+
+void QvObjectSerializer::setObject(QvObject* object)
+{
+    m_object = object;
+    _createSections();
+}
+
+std::string const& QvObjectSerializer::getLastErrorMessage() const
+{
+    return m_file->getLastErrorMessage();
+}
+
+ExtensionData::Definitions QvObjectSerializer::getReferencedDefinitions() const
+{
+    QvObjectSection const* const section = getSection();
+    return section ? section->getReferencedDefinitions() : ExtensionData::Definitions();
+}
+
+void QvObjectSerializer::_createSections()
+{
+    std::vector<QvPersistence::QvFileSection*> others;
+    for (QvPersistence::QvFileSection* const section :
+        Qv::QvArray<QvPersistence::QvFileSection*>(m_file->getSections())) {
+        m_file->removeSection(section);
+        if (dynamic_cast<QvObjectSection*>(section)) {
+            delete section;
+        } else {
+            others.push_back(section);
+        }
+    }
+    m_file->addSection(new QvObjectSection(m_object.get()));
+    for (QvPersistence::QvFileSection* const section : others) {
+        m_file->addSection(section);
+    }
+    m_file->setFileType(QvFile::eObject);
+}
+
+// Loading
+
+bool QvObjectSerializer::load(std::string const& fileName, int flags)
+{
+    m_object = nullptr;
+    if (fileName.empty()) {
+        return false;
+    }
+    std::string const path = makeAbsolute(fileName);
+    m_object = findLoadedObject(path);
+    if (m_object) {
+        m_file->clear();
+        _createSections();
+        m_file->setCurrentFilename(path);
+        return true;
+    }
+    if (!m_file->load(path, flags, "")) {
+        return false;
+    }
+    if (!takeLoadedObject(path)) {
+        gLoadedFiles().erase(path);
+        return false;
+    }
+    gLoadedFiles()[path] = m_object->getContentID();
+    return true;
+}
+
+bool QvObjectSerializer::load(std::istream& stream, std::string const& fileName, int flags)
+{
+    m_object = nullptr;
+    return m_file->load(stream, fileName, flags) && takeLoadedObject(fileName);
+}
+
+bool QvObjectSerializer::takeLoadedObject(std::string const& fileName)
+{
+    m_object = getObject();
+    if (m_object) {
+        m_object->_setDefinitionFileName(fileName);
+    }
+    return static_cast<bool>(m_object);
+}
+
+// Saving
+
+bool QvObjectSerializer::canSave(std::string const& fileName) const
+{
+    if (!m_object) {
+        Qv::LogWarn("QvObjectSerializer: Cannot save a NULL object in '%s'.\n", fileName.c_str());
+        return false;
+    }
+    if (m_object->getDefinition().isSet()) {
+        Qv::LogWarn("QvObjectSerializer: Only definitions can be serialized. '%s' is an instance.\n",
+            m_object->getName().c_str());
+        return false;
+    }
+    if (m_object->_isBusy()) {
+        Qv::LogWarn("QvObjectSerializer::save() was called in the wrong thread or when QvApplication is updating the "
+                    "modules.\n");
+        return false;
+    }
+    return true;
+}
+
+/// What is left in its former file when the new one cannot be written.
+template <class Write>
+bool QvObjectSerializer::saveObject(Write const& write)
+{
+    Qv::QvString<512> const formerFileName = m_object->getDefinitionFileName();
+    QvContentID const formerID = m_object->getContentID();
+    _createSections();
+    if (write()) {
+        return true;
+    }
+    m_object->_setDefinitionFileName(formerFileName);
+    m_object->_setContentID(formerID);
+    return false;
+}
+
+bool QvObjectSerializer::save(std::ostream& stream, std::string const& fileName, int flags)
+{
+    if (!canSave(fileName) || !saveObject([&] { return m_file->save(stream, fileName, flags); })) {
+        return false;
+    }
+    m_object->_setDefinitionFileName(fileName);
+    return true;
+}
+
+bool QvObjectSerializer::save(std::string const& fileName, int flags)
+{
+    if (!canSave(fileName)) {
+        return false;
+    }
+    std::string const path = makeAbsolute(fileName);
+    QvObject const* const present = findLoadedObject(path);
+    if (present && present != m_object.get()) {
+        Qv::LogWarn("QvObjectSerializer: file '%s' is in memory. It contains '%s'. Cannot overwrite.\n", path.c_str(),
+            m_object->getName().c_str());
+        return false;
+    }
+    if (!saveObject([&] { return m_file->save(path, flags, ""); })) {
+        return false;
+    }
+    gLoadedFiles()[path] = m_object->getContentID();
+    return true;
+}
+
+bool QvObjectSerializer::dump(std::string const& fileName, int flags)
+{
+    if (!m_object) {
+        Qv::LogWarn("QvObjectSerializer: Cannot dump a NULL object in '%s'.\n", fileName.c_str());
+        return false;
+    }
+    Qv::QvSmartPtr<QvExtension> const copy = m_object->clone();
+    if (!copy || !copy->toObject()) {
+        return false;
+    }
+    visitExtensions(copy.get(), makeDefinition);
+    Qv::QvSmartPtr<QvFile> const file(new QvFile);
+    file->addSection(new QvObjectSection(copy->toObject()));
+    file->setFileType(QvFile::eObject);
+    return file->save(makeAbsolute(fileName), flags, "");
+}
+
+} // namespace QvSim

@@ -1,0 +1,205 @@
+#include "files/ExtensionData.h"
+
+#include "RecordedLog.h"
+#include "StoredContent.h"
+#include "TemporaryFolder.h"
+#include "archives/QvArchive.h"
+#include "objects/QvContentRegistry.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <stdexcept>
+
+namespace {
+
+using namespace QvSim;
+using namespace StoredContent;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr int kJson = QvPersistence::QvArchive::eJson;
+constexpr int kXml = QvPersistence::QvArchive::eXml;
+
+class ExtensionDataTest : public testing::Test
+{
+protected:
+    ~ExtensionDataTest() override
+    {
+        Gauge::sOnHook = nullptr;
+        Gauge::sReplace = nullptr;
+    }
+
+    std::string path(char const* name) const { return m_folder.directory().file(name).toNativePath(); }
+
+    void removeFile(char const* name) { QvPlatform::Filesystem::remove(m_folder.directory().file(name)); }
+
+    /// A tank with a gauge.
+    static Qv::QvSmartPtr<QvExtension> makeTank(char const* name)
+    {
+        auto const tank = make<Tank>(name);
+        tank->toObject()->add(make<Gauge>("Gauge").get());
+        return tank;
+    }
+
+    static QvExtension* child(QvExtension* object, std::size_t index)
+    {
+        return object->toObject()->getExtension(index);
+    }
+
+    TemporaryFolder m_folder;
+};
+
+TEST_F(ExtensionDataTest, ATreeComesBackFromAllForms)
+{
+    for (int const flags : {0, kJson, kXml}) {
+        SCOPED_TRACE(flags);
+        QvContentID gaugeID;
+        {
+            auto const tank = makeTank("Tank");
+            auto const gauge = child(tank.get(), 0);
+            gauge->setName("North.Gauge");
+            gauge->getParameter("scale").setValue(3.5);
+            gauge->addInput("added.later", QvData::Types::kStringType, QvExtension::kLastIndex)
+                ->setValue<std::string>("x");
+            gaugeOf(gauge).serial = flags == kJson ? "" : std::string("a\0b", 3);
+            Qv::QvSmartPtr<QvObject> const folder(new QvObject);
+            folder->setName("Folder");
+            folder->add(make<Tank>("Inner").get());
+            tank->toObject()->add(folder.get());
+            tank->toObject()->add(Qv::QvSmartPtr<QvExtension>(new QvExtension).get());
+            ASSERT_TRUE(save(tank, path("tank"), flags));
+            gaugeID = gauge->getContentID();
+        }
+        auto const tank = load(path("tank"));
+        ASSERT_TRUE(tank);
+        EXPECT_EQ(tank->getName(), "Tank");
+        ASSERT_EQ(tank->getExtensionCount(), 3u);
+        QvExtension* const gauge = tank->getExtension(0);
+        EXPECT_EQ(gauge->getName(), "North.Gauge");
+        EXPECT_EQ(QvContentRegistry::getExtension(gaugeID), gauge);
+        EXPECT_EQ(gauge->getParameter("scale").getValue<double>(), 3.5);
+        EXPECT_EQ(gauge->getInput("added.later").getValue<std::string>(), "x");
+        EXPECT_EQ(gaugeOf(gauge).serial, flags == kJson ? "" : std::string("a\0b", 3));
+        EXPECT_EQ(gaugeOf(gauge).loadedVersion, 7);
+        ASSERT_TRUE(tank->getExtension(1)->toObject());
+        EXPECT_EQ(child(tank->getExtension(1), 0)->getName(), "Inner");
+        EXPECT_FALSE(tank->getExtension(2)->toObject());
+        EXPECT_EQ(tank->getAllErrors(true), "");
+    }
+}
+
+TEST_F(ExtensionDataTest, InstancesTakeWhatIsNotTheirOwnFromTheFileOfTheirDefinition)
+{
+    auto definition = makeTank("Definition");
+    definition->getParameter("size").setValue(1.0);
+    ASSERT_TRUE(save(definition, path("definition")));
+    auto scene = make<Tank>("Scene");
+    for (char const* const name : {"a", "b"}) {
+        auto const instance = definition->toObject()->instantiate();
+        instance->setName(name);
+        instance->getInput("level").setValue(5.0);
+        scene->toObject()->add(instance.get());
+    }
+    ASSERT_TRUE(save(scene, path("scene")));
+    scene = nullptr;
+    definition->getParameter("size").setValue(2.0);
+    ASSERT_TRUE(save(definition, path("definition")));
+    definition = nullptr;
+
+    auto const expectInstance = [](QvExtension* instance, char const* name) {
+        EXPECT_EQ(instance->getName(), name);
+        EXPECT_TRUE(instance->toObject()->getDefinition().getExtension());
+        EXPECT_EQ(instance->getInput("level").getValue<double>(), 5.0);
+        EXPECT_EQ(instance->getParameter("size").getValue<double>(), 2.0);
+        EXPECT_EQ(instance->toObject()->getExtensionCount(), 1u);
+    };
+    {
+        QvObjectSerializer serializer;
+        ASSERT_TRUE(serializer.load(path("scene"), 0));
+        EXPECT_EQ(serializer.getReferencedDefinitions().size(), 1u);
+        expectInstance(child(serializer.getObject(), 0), "a");
+        expectInstance(child(serializer.getObject(), 1), "b");
+    }
+    // What a missing file takes away comes back with it.
+    std::rename(path("definition").c_str(), path("elsewhere").c_str());
+    {
+        auto const lonely = load(path("scene"));
+        ASSERT_TRUE(lonely);
+        EXPECT_EQ(lonely->getExtension(0)->getError(0),
+            "Could not load extension a.\nLoading Definition File " + path("definition") + " failed.");
+        ASSERT_TRUE(save(lonely, path("scene")));
+    }
+    std::rename(path("elsewhere").c_str(), path("definition").c_str());
+    QvObjectSerializer serializer;
+    ASSERT_TRUE(serializer.load(path("scene"), 0));
+    expectInstance(child(serializer.getObject(), 0), "a");
+}
+
+TEST_F(ExtensionDataTest, FilesThatNameEachOtherAreLoaded)
+{
+    {
+        auto const a = make<Tank>("A");
+        auto const b = make<Tank>("B");
+        ASSERT_TRUE(save(a, path("a")));
+        ASSERT_TRUE(save(b, path("b")));
+        auto const ofA = a->toObject()->instantiate();
+        a->toObject()->add(b->toObject()->instantiate().get());
+        b->toObject()->add(ofA.get());
+        ASSERT_TRUE(save(a, path("a")));
+        ASSERT_TRUE(save(b, path("b")));
+    }
+    auto const a = load(path("a"));
+    ASSERT_TRUE(a);
+    ASSERT_EQ(a->getExtensionCount(), 1u);
+    EXPECT_EQ(a->getExtension(0)->getName(), "B");
+}
+
+TEST_F(ExtensionDataTest, AHookThatThrowsCostsNothingElse)
+{
+    {
+        auto const tank = makeTank("Tank");
+        tank->toObject()->add(make<Gauge>("Second").get());
+        child(tank.get(), 1)->getParameter("scale").setValue(2.0);
+        ASSERT_TRUE(save(tank, path("tank")));
+    }
+    Gauge::sOnHook = [](QvExtension* gauge, std::string const& hook) {
+        if (gauge->getName() == "Gauge") {
+            throw std::runtime_error(hook);
+        }
+    };
+    Gauge::sReplace = [](QvExtension*) -> Qv::QvSmartPtr<QvExtension> { throw std::runtime_error("replace"); };
+    RecordedLog const log(Qv::eLogWarn);
+    auto const tank = load(path("tank"));
+    ASSERT_TRUE(tank);
+    ASSERT_EQ(tank->getExtensionCount(), 2u);
+    EXPECT_EQ(tank->getExtension(1)->getParameter("scale").getValue<double>(), 2.0);
+    ASSERT_EQ(log.messages().size(), 1u);
+    EXPECT_EQ(log.messages()[0].text, "QvObjectSerializer: fatal error in 'Gauge' onLoaded() [onLoaded]\n");
+}
+
+TEST_F(ExtensionDataTest, ObsoleteExtensionsAreReplacedOrRemoved)
+{
+    QvContentID id;
+    {
+        auto const tank = makeTank("Tank");
+        tank->toObject()->add(make<Gauge>("Removed").get());
+        ASSERT_TRUE(save(tank, path("tank")));
+        id = child(tank.get(), 0)->getContentID();
+    }
+    Gauge::sReplace = [](QvExtension* gauge) -> Qv::QvSmartPtr<QvExtension> {
+        return gauge->getName() == "Removed" ? nullptr : make<Tank>("New");
+    };
+    RecordedLog const log(Qv::eLogInfo);
+    auto const tank = load(path("tank"));
+    ASSERT_TRUE(tank);
+    ASSERT_EQ(tank->getExtensionCount(), 1u);
+    QvExtension* const replacement = tank->getExtension(0);
+    EXPECT_TRUE(replacement->toObject());
+    EXPECT_EQ(replacement->getName(), "Gauge");
+    EXPECT_EQ(QvContentRegistry::getExtension(id), replacement);
+    EXPECT_EQ(log.messages()[1].text,
+        "'Gauge' has been successfully converted from obsolete 'Test.Gauge' to a 'Test.Tank'.\n");
+    EXPECT_EQ(log.messages()[2].text, "'Removed' of type 'Test.Gauge' is obsolete and is being removed.\n");
+}
+
+} // namespace

@@ -1,0 +1,167 @@
+#include "files/QvObjectSerializer.h"
+
+#include "../application/TestApplication.h"
+#include "RecordedLog.h"
+#include "StoredContent.h"
+#include "TemporaryFolder.h"
+
+#include <fstream>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <iterator>
+#include <sstream>
+#include <stdexcept>
+#include <thread>
+
+namespace {
+
+using namespace QvSim;
+using namespace StoredContent;
+using testing::HasSubstr;
+
+class QvObjectSerializerTest : public testing::Test
+{
+protected:
+    ~QvObjectSerializerTest() override { Gauge::sOnHook = nullptr; }
+
+    std::string path(char const* name) const { return m_folder.directory().file(name).toNativePath(); }
+
+    static std::string readFile(std::string const& path)
+    {
+        std::ifstream stream(path, std::ios::binary);
+        return {std::istreambuf_iterator<char>(stream), {}};
+    }
+
+    TemporaryFolder m_folder;
+};
+
+TEST_F(QvObjectSerializerTest, AFileIsReadOnceWhileItsObjectLives)
+{
+    ASSERT_TRUE(save(make<Tank>("Tank"), path("a")));
+    auto tank = load(path("a"));
+    ASSERT_TRUE(tank);
+    EXPECT_EQ(load(path("./a")), tank);
+    EXPECT_EQ(tank->getDefinitionFileName(), path("a"));
+
+    Qv::QvWeakPtr<QvObject> const former(tank);
+    tank = nullptr;
+    EXPECT_FALSE(former.valid());
+    EXPECT_TRUE(load(path("a")));
+    EXPECT_FALSE(load(""));
+    EXPECT_FALSE(load(path("missing")));
+}
+
+TEST_F(QvObjectSerializerTest, NobodyTakesTheFileOfALivingObject)
+{
+    auto tank = make<Tank>("Tank");
+    auto const other = make<Tank>("Other");
+    ASSERT_TRUE(save(tank, path("a")));
+    {
+        RecordedLog const log;
+        EXPECT_FALSE(save(other, path("a")));
+        EXPECT_EQ(log.messages().back().text,
+            "QvObjectSerializer: file '" + path("a") + "' is in memory. It contains 'Other'. Cannot overwrite.\n");
+    }
+    EXPECT_TRUE(save(tank, path("a")));
+    tank = nullptr;
+    EXPECT_TRUE(save(other, path("a")));
+}
+
+TEST_F(QvObjectSerializerTest, OnlyDefinitionsAreSavedWhereTheyCannotChangeMeanwhile)
+{
+    auto const definition = make<Tank>("Tank");
+    auto const messageOf = [&](QvObject* object) {
+        RecordedLog const log;
+        std::ostringstream stream;
+        EXPECT_FALSE(QvObjectSerializer(object).save(stream, "x", 0));
+        return log.messages().back().text;
+    };
+    EXPECT_EQ(messageOf(nullptr), "QvObjectSerializer: Cannot save a NULL object in 'x'.\n");
+    EXPECT_EQ(messageOf(definition->toObject()->instantiate().get()),
+        "QvObjectSerializer: Only definitions can be serialized. 'Tank' is an instance.\n");
+
+    TestApplication application;
+    application->add(definition.get());
+    std::thread([&] {
+        std::ostringstream stream;
+        EXPECT_FALSE(QvObjectSerializer(definition->toObject()).save(stream, "x", 0));
+    }).join();
+    EXPECT_TRUE(save(definition, path("a")));
+}
+
+TEST_F(QvObjectSerializerTest, AnObjectLeavesItsPlaceOnlyWhileItIsWritten)
+{
+    auto const owner = make<Tank>("Owner");
+    for (char const* const name : {"a", "b", "c"}) {
+        owner->toObject()->add(make<Tank>(name).get());
+    }
+    QvObject* const middle = owner->toObject()->getExtension(1)->toObject();
+    middle->add(make<Gauge>("Gauge").get());
+    bool isAlone = false;
+    Gauge::sOnHook = [&](QvExtension*, std::string const&) { isAlone = !middle->getOwner(); };
+    EXPECT_TRUE(save(middle, path("b")));
+    EXPECT_TRUE(isAlone);
+    EXPECT_EQ(owner->toObject()->getExtension(1), middle);
+
+    Gauge::sOnHook = [](QvExtension*, std::string const&) { throw std::runtime_error("no"); };
+    EXPECT_FALSE(save(middle, path("b")));
+    EXPECT_EQ(owner->toObject()->getExtension(1), middle);
+}
+
+TEST_F(QvObjectSerializerTest, AFailedSaveChangesNothing)
+{
+    auto const tank = make<Tank>("Tank");
+    tank->toObject()->add(make<Gauge>("Gauge").get());
+    ASSERT_TRUE(save(tank, path("a")));
+    std::string const bytes = readFile(path("a"));
+    QvContentID const id = tank->getContentID();
+    auto const expectNoChange = [&] {
+        EXPECT_EQ(readFile(path("a")), bytes);
+        EXPECT_EQ(tank->toObject()->getDefinitionFileName(), path("a"));
+        EXPECT_EQ(tank->getContentID(), id);
+    };
+    EXPECT_FALSE(save(tank, path("missing/a")));
+    expectNoChange();
+    Gauge::sOnHook = [](QvExtension*, std::string const&) { throw std::runtime_error("no"); };
+    EXPECT_FALSE(save(tank, path("a")));
+    expectNoChange();
+    EXPECT_FALSE(save(tank, path("b")));
+    expectNoChange();
+
+    // Nobody could read so deep a tree again.
+    Gauge::sOnHook = nullptr;
+    QvObject* owner = tank->toObject();
+    for (int i = 0; i < 300; ++i) {
+        auto const inner = make<Tank>("Inner");
+        owner->add(inner.get());
+        owner = inner->toObject();
+    }
+    EXPECT_FALSE(save(tank, path("a")));
+    expectNoChange();
+}
+
+TEST_F(QvObjectSerializerTest, ADumpNeedsNoOtherFile)
+{
+    auto scene = make<Tank>("Scene");
+    {
+        auto const definition = make<Tank>("Tank");
+        auto const gauge = make<Gauge>("Gauge");
+        gauge->getParameter("scale").setValue(3.0);
+        definition->toObject()->add(gauge.get());
+        ASSERT_TRUE(save(definition, path("definition")));
+        scene->toObject()->add(definition->toObject()->instantiate().get());
+        EXPECT_TRUE(QvObjectSerializer(scene->toObject()).dump(path("dump"), 0));
+        EXPECT_TRUE(scene->toObject()->getExtension(0)->toObject()->getDefinition().isSet());
+    }
+    scene = nullptr;
+    QvPlatform::Filesystem::remove(m_folder.directory().file("definition"));
+    auto const dump = load(path("dump"));
+    ASSERT_TRUE(dump);
+    QvObject* const tank = dump->getExtension(0)->toObject();
+    EXPECT_FALSE(tank->getDefinition().isSet());
+    ASSERT_EQ(tank->getExtensionCount(), 1u);
+    EXPECT_EQ(tank->getExtension(0)->getParameter("scale").getValue<double>(), 3.0);
+    EXPECT_EQ(gaugeOf(tank->getExtension(0)).loadedVersion, 7);
+}
+
+} // namespace
