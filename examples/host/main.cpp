@@ -1,5 +1,5 @@
-// A small host: it makes the application, fills it with content from a plug-in, runs it at 60 frames a second and says
-// what happened.
+// A small host: it makes the application, fills it with content from an object file, runs it at 60 frames a second and
+// says what happened.
 //
 //     example-host [seconds]
 //     example-host --master [seconds]    for slaves to follow
@@ -8,11 +8,13 @@
 #include "Pace.h"
 #include "QvData/FieldBase.h"
 #include "QvMath/Transformation.h"
+#include "QvPlatform/Directory.h"
 #include "QvPlatform/Log.h"
 #include "application/QvApplication.h"
 #include "distribution/ExtensionBroadcaster.h"
 #include "distribution/NetworkConfiguration.h"
 #include "extensions/QvExtensionFactory.h"
+#include "files/QvObjectSerializer.h"
 #include "objects/IMobile.h"
 #include "objects/QvObject.h"
 #include "orbits/Keys.h"
@@ -42,16 +44,6 @@ Qv::QvSmartPtr<QvExtension> create(QvSim::QvFactoryKey const& key)
     return extension;
 }
 
-/// Distances in thousands of kilometres, periods in seconds: a month passes in ten.
-Qv::QvSmartPtr<QvExtension> createBody(char const* name, double distance, double period)
-{
-    Qv::QvSmartPtr<QvExtension> body = create(Orbits::kBodyKey);
-    body->setName(name);
-    body->getParameter("Distance").setValue(distance);
-    body->getParameter("Period").setValue(period);
-    return body;
-}
-
 void printPositions(QvObject const& object, double time)
 {
     if (auto const* const mobile = QvSim::implementationAs<QvSim::IMobile>(&object)) {
@@ -65,13 +57,23 @@ void printPositions(QvObject const& object, double time)
     }
 }
 
+/// The file lies beside the program. Distances in it are in thousands of kilometres and periods in seconds: a month
+/// passes in ten.
+Qv::QvSmartPtr<QvObject> loadContent()
+{
+    std::string const path =
+        QvPlatform::Directory(QvPlatform::Directory::kProgram).file("earth.qvobject").toNativePath();
+    QvSim::QvObjectSerializer serializer;
+    if (!serializer.load(path, 0)) {
+        throw std::runtime_error("Cannot load " + path + "\n" + serializer.getLastErrorMessage());
+    }
+    return serializer.getObject();
+}
+
 /// The content of all processes is this one's. Without a network it stays alone.
 void addContent(QvSim::QvApplication& application)
 {
-    Qv::QvSmartPtr<QvExtension> const earth = createBody("Earth", 0, 1);
-    Qv::QvSmartPtr<QvExtension> const moon = createBody("Moon", 384.4, 10);
-    earth->toObject()->add(moon.get());
-    moon->toObject()->add(createBody("Probe", 1.8, 0.5).get());
+    Qv::QvSmartPtr<QvObject> const earth = loadContent();
     application.add(earth.get());
     QvSim::ExtensionBroadcaster(&application).pushExtension(earth.get());
 }
