@@ -98,6 +98,20 @@ bool addMissingFields(Container const& source, Container& target, std::pair<std:
     return isChanged;
 }
 
+/// What a file holds of an instance is its own. Some forms do not say so, and without its plug-in nobody else does.
+void markInstanceData(Container const& stored, Container& fields)
+{
+    for (FieldBase* const field : stored.getChildren()) {
+        FieldBase& counterpart = fields[field->getID()];
+        bool const isInner = typeid(*field) == typeid(Container) && typeid(counterpart) == typeid(Container);
+        if (isInner) {
+            markInstanceData(static_cast<Container const&>(*field), static_cast<Container&>(counterpart));
+        } else if (counterpart.isValid()) {
+            QvObject::setInstanceData(counterpart);
+        }
+    }
+}
+
 /// Those of an earlier attempt to load it. One that tells of this attempt stays.
 void removeObsoleteErrors(QvExtension& extension)
 {
@@ -368,6 +382,9 @@ void ExtensionData::_onCopyData()
         return;
     }
     m_fields->copyFieldsTo(m_extension->getFieldsContainer());
+    if (isStoredElsewhere()) {
+        markInstanceData(*m_fields, *m_extension->getFieldsContainer());
+    }
     if (!m_key.uuid.isNull()) {
         m_extension->addError(_getErrorString(), true);
     }
