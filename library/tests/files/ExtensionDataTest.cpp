@@ -6,9 +6,15 @@
 #include "archives/QvArchive.h"
 #include "objects/QvContentRegistry.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <map>
+#include <regex>
+#include <sstream>
 #include <stdexcept>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -200,6 +206,48 @@ TEST_F(ExtensionDataTest, ObsoleteExtensionsAreReplacedOrRemoved)
     EXPECT_EQ(log.messages()[1].text,
         "'Gauge' has been successfully converted from obsolete 'Test.Gauge' to a 'Test.Tank'.\n");
     EXPECT_EQ(log.messages()[2].text, "'Removed' of type 'Test.Gauge' is obsolete and is being removed.\n");
+}
+
+/// What the file holds after the changes, each of a text to another one.
+std::string change(std::string const& path, std::vector<std::pair<char const*, char const*>> const& changes)
+{
+    std::ostringstream content;
+    content << std::ifstream(path, std::ios::binary).rdbuf();
+    std::string text = content.str();
+    for (auto const& [from, to] : changes) {
+        text = std::regex_replace(text, std::regex(from), to);
+    }
+    return text;
+}
+
+Qv::QvSmartPtr<QvObject> loadText(std::string const& text)
+{
+    std::istringstream stream(text);
+    QvObjectSerializer serializer;
+    EXPECT_TRUE(serializer.load(stream, "x", 0)) << serializer.getLastErrorMessage();
+    return serializer.getObject();
+}
+
+TEST_F(ExtensionDataTest, FormerLayoutsAreRead)
+{
+    ASSERT_TRUE(save(makeTank("Tank"), path("tank"), kXml));
+    auto const tank = loadText(change(path("tank"),
+        {{"620180808", "620160310"}, {"<ExtType>.</ExtType>", ""}, {"(</?)InstanceData( |>)", "$1QHLFields$2"}}));
+    ASSERT_TRUE(tank);
+    EXPECT_TRUE(implementationAs<Tank>(tank.get()));
+    EXPECT_EQ(tank->getExtensionCount(), 1u);
+
+    // Versions were an object that could name one interface only.
+    Qv::QvSmartPtr<QvObject> const folder(new QvObject);
+    ASSERT_TRUE(save(folder, path("folder"), kJson));
+    std::map<std::string, int> const versions{{"IFolder", 5}};
+    EXPECT_EQ(
+        loadText(change(path("folder"), {{R"("InterfacesVersions" : \[\])",
+                                            R"("InterfacesVersions" : {"class_id" : 12, "tracking" : false, "count" : 1,
+                               "item_version" : 0, "item" : {"class_id" : 13, "tracking" : false,
+                               "first" : "IFolder", "second" : 5}})"}}))
+            ->getInterfaceVersions(),
+        versions);
 }
 
 } // namespace

@@ -1,5 +1,11 @@
 #include "files/QvObjectUpgrade.h"
 
+#include "StoredContent.h"
+#include "TemporaryFolder.h"
+#include "archives/QvArchive.h"
+#include "files/QvMagicTag.h"
+
+#include <fstream>
 #include <gtest/gtest.h>
 
 namespace {
@@ -18,6 +24,46 @@ TEST(QvObjectUpgradeTest, SaysWhichVersionsItCannotRead)
         "File 'a' was saved using Quorin version 2016.5, it cannot be used in the current version 2020.3. Please use a "
         "previous version of the Quorin Tavrel Editor to load and save your file before using it in the current "
         "version.\n");
+}
+
+/// Gives a file the tag of an earlier release.
+void makeOld(std::string const& path)
+{
+    QvPersistence::QvMagicTag tag = QvPersistence::QvMagicTag::createFromFile(path);
+    tag.setQuorinVersion(2018, 1);
+    std::fstream stream(path, std::ios::in | std::ios::out | std::ios::binary);
+    tag.save(stream);
+}
+
+TEST(QvObjectUpgradeTest, RewritesOldFilesAndThoseThatTheyNeed)
+{
+    using namespace StoredContent;
+    TemporaryFolder folder;
+    auto const path = [&](char const* name) { return folder.directory().file(name).toNativePath(); };
+    {
+        auto const definition = make<Tank>("Definition");
+        auto const scene = make<Tank>("Scene");
+        ASSERT_TRUE(save(definition, path("definition"), QvPersistence::QvArchive::eXml));
+        for (int i = 0; i < 2; ++i) {
+            scene->toObject()->add(definition->toObject()->instantiate().get());
+        }
+        ASSERT_TRUE(save(scene, path("scene")));
+    }
+    makeOld(path("definition"));
+    QvObjectUpgrade::Files const files = QvObjectUpgrade::getFiles(path("scene"));
+    ASSERT_EQ(files.size(), 2u);
+    EXPECT_EQ(files[0].majorVersion, 2018);
+
+    QvObjectUpgrade::Files const upgraded = QvObjectUpgrade::upgradeFiles(files);
+    ASSERT_EQ(upgraded.size(), 1u);
+    EXPECT_EQ(upgraded[0].fileName, path("definition"));
+    EXPECT_EQ(upgraded[0].errorMessage, "");
+    EXPECT_EQ(QvPersistence::QvMagicTag::createFromFile(path("definition")).getFileFormat(),
+        QvPersistence::QvMagicTag::eBinary);
+    EXPECT_TRUE(QvObjectUpgrade::upgradeObject(path("scene")).empty());
+    EXPECT_EQ(
+        QvObjectUpgrade::upgradeFiles({folder.write("note", std::string(40, 'x')).toNativePath()}).at(0).errorMessage,
+        "Could not load file, file type is not recognized");
 }
 
 } // namespace
