@@ -458,10 +458,16 @@ void ExtensionData::replaceExtension(Qv::QvSmartPtr<QvExtension> const& replacem
     }
     replacement->_setContentID(obsolete->getContentID());
     replacement->setName(name.c_str());
-    moveChildren(*obsolete, *replacement);
-    if (owner) {
-        owner->add(replacement.get());
+    if (owner && replacement->getOwner() != owner && !owner->add(replacement.get())) {
+        Qv::LogWarn(
+            "QvObjectSerializer: '%s' refused to accept '%s' as a child.\n", owner->getName().c_str(), name.c_str());
+        replacement->_setContentID(QvContentID::createUnique());
+        QvContentRegistry::registerExtension(obsolete.get());
+        owner->add(obsolete.get());
+        m_extension = obsolete;
+        return;
     }
+    moveChildren(*obsolete, *replacement);
     QvContentRegistry::registerExtension(replacement.get());
     Qv::LogInfo("'%s' has been successfully converted from obsolete '%s' to a '%s'.\n", name.c_str(), type.c_str(),
         snapshotTypeName(*replacement).c_str());

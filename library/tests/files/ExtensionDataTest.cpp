@@ -189,17 +189,24 @@ TEST_F(ExtensionDataTest, ObsoleteExtensionsAreReplacedOrRemoved)
     {
         auto const tank = makeTank("Tank");
         tank->toObject()->add(make<Gauge>("Removed").get());
+        tank->toObject()->add(make<Gauge>("Refused").get());
         ASSERT_TRUE(save(tank, path("tank")));
         id = child(tank.get(), 0)->getContentID();
     }
     Gauge::sReplace = [](QvExtension* gauge) -> Qv::QvSmartPtr<QvExtension> {
+        if (gauge->getName() == "Refused") {
+            // No tank takes it.
+            return new QvSimulatorModule;
+        }
         return gauge->getName() == "Removed" ? nullptr : make<Tank>("New");
     };
     RecordedLog const log(Qv::eLogInfo);
     auto const tank = load(path("tank"));
     ASSERT_TRUE(tank);
-    ASSERT_EQ(tank->getExtensionCount(), 1u);
-    QvExtension* const replacement = tank->getExtension(0);
+    ASSERT_EQ(tank->getExtensionCount(), 2u);
+    QvExtension* const replacement = tank->findExtensionByName("Gauge", false);
+    ASSERT_TRUE(replacement);
+    EXPECT_TRUE(implementationAs<Gauge>(tank->findExtensionByName("Refused", false)));
     EXPECT_TRUE(replacement->toObject());
     EXPECT_EQ(replacement->getName(), "Gauge");
     EXPECT_EQ(QvContentRegistry::getExtension(id), replacement);
