@@ -149,7 +149,11 @@ void Container::serialize(Archive& archive, unsigned int)
         QvPersistence::LoadedPointers<FieldBase> loaded(archive);
         archive& make_nvp("Children", loaded.pointers);
         for (auto& child : loaded.take()) {
-            _addField(child.release());
+            if (child) {
+                // Old forms may say otherwise, but nobody else owns it.
+                child->_setDeletable(true);
+                _addField(child.release());
+            }
         }
     }
 }
