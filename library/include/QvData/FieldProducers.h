@@ -35,6 +35,9 @@ std::type_info const& mapType(DataTypeEnum const& type);
 /// The data type of a value type, or 0.
 DataTypeEnum mapType(std::type_info const& type);
 
+/// The interface behind the code of a limited extension pointer, or null. Plug-ins define most of them.
+char const* interfaceOf(DataTypeEnum type);
+
 bool extensionIsInterfaceFieldType(QvSim::QvExtension* extension, Qv::QvID const& interfaceId);
 
 /// The first registration of a name holds.

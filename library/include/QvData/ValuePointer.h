@@ -22,6 +22,8 @@ public:
 
     using QvSim::QvContentReference::operator=;
 
+    FieldBase const& getOwner() const { return *m_owner; }
+
     void onExtensionRegistered(QvSim::QvExtension* extension) override;
     void onExtensionIDChanged(QvSim::QvExtension* extension, QvSim::QvContentID const& oldID) override;
     void onExtensionUnregistered(QvSim::QvExtension* extension) override;

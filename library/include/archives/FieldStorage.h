@@ -89,4 +89,9 @@ namespace QvData {
 template <class Archive, class T>
 void serializeFieldValue(Archive& archive, std::string const& name, Field<T>& field);
 
+/// Pointers to extensions are stored as the place of the extension in the file, and found there when the file is read
+/// whole. Without a file, or without that name, the field stays as it is.
+template <class Archive>
+void serializeFieldValue(Archive& archive, std::string const& name, Field<QvSim::QvExtension*>& field);
+
 } // namespace QvData

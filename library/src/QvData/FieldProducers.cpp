@@ -15,7 +15,13 @@ FieldBase* deletable(FieldBase* field)
     return field;
 }
 
-/// The interfaces behind the codes of limited extension pointers. Plug-ins define most of them.
+/// The value type of codes that no field holds.
+struct invalidTypeObject
+{
+};
+
+} // namespace
+
 char const* interfaceOf(DataTypeEnum type)
 {
     switch (type) {
@@ -49,13 +55,6 @@ char const* interfaceOf(DataTypeEnum type)
         return nullptr;
     }
 }
-
-/// The value type of codes that no field holds.
-struct invalidTypeObject
-{
-};
-
-} // namespace
 
 std::string const& nameFor(Qv::QvID const& interfaceId)
 {

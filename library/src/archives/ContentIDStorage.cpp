@@ -1,6 +1,7 @@
 #include "archives/ContentIDStorage.h"
 
 #include "Qv/QvString.h"
+#include "archives/IsStored.h"
 #include "archives/PathUtilities.h"
 #include "archives/Storable.h"
 
@@ -20,19 +21,6 @@ constexpr unsigned int kVersionWithoutTag = 620151201;
 void parse(std::string const& text, QvContentID::Identifier& identifier)
 {
     std::istringstream(text) >> identifier;
-}
-
-/// Members may be missing in JSON only.
-template <class Archive>
-bool isStored(Archive& archive, char const* name)
-{
-    if constexpr (std::is_same_v<Archive, boost::archive::json_iarchive>) {
-        if (!archive.load_start(name)) {
-            return false;
-        }
-        archive.load_end(name);
-    }
-    return true;
 }
 
 } // namespace
@@ -79,7 +67,7 @@ void QvContentID::serialize(Archive& archive, unsigned int version)
         } else {
             archive& make_nvp("Ancestry", m_ancestors);
             archive& make_nvp("ContentID", m_identifier);
-            if (isStored(archive, "ReferencedFile")) {
+            if (QvPersistence::isStored(archive, "ReferencedFile")) {
                 Qv::QvString<512> file;
                 archive& make_nvp("ReferencedFile", file);
                 std::string const itself = version == kVersionWithoutTag ? "" : getCurrentFileTag();

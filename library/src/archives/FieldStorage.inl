@@ -93,6 +93,16 @@ bool skipFormerFlag(Archive& archive, unsigned int version)
     return version >= firstVersionWithRange;
 }
 
+/// For fields that have never had a range: not even old files hold bounds.
+template <class Archive>
+void serializeNoRange(Archive& archive, unsigned int version)
+{
+    if (skipFormerFlag(archive, version)) {
+        bool hasRange = false;
+        archive& make_nvp("Has_Range", hasRange);
+    }
+}
+
 template <class T>
 template <class Archive>
 void Field<T>::serialize(Archive& archive, unsigned int version)
@@ -196,6 +206,9 @@ void serializeFieldValue(Archive& archive, std::string const& name, Field<T>& fi
 
 #define QV_STORE_FIELDS(Type)                                                                                          \
     QV_INSTANTIATE_FIELD_VALUE(Type)                                                                                   \
+    QV_STORE_FIELD_CLASSES(Type)
+
+#define QV_STORE_FIELD_CLASSES(Type)                                                                                   \
     QV_INSTANTIATE_SERIALIZE(QvData::Field<Type>)                                                                      \
     QV_INSTANTIATE_SERIALIZE(QvData::FieldArray<QvData::Field<Type>>)                                                  \
     BOOST_CLASS_EXPORT_IMPLEMENT(QvData::Field<Type>)                                                                  \

@@ -53,9 +53,9 @@ void loadValue(json_iarchive& archive, QvData::Field<unsigned int>& field)
     field.setValue(static_cast<unsigned int>(static_cast<long>(number)));
 }
 
-void loadValue(json_iarchive&, QvData::Field<QvSim::QvExtension*>&)
+void loadValue(json_iarchive& archive, QvData::Field<QvSim::QvExtension*>& field)
 {
-    refuseType("deserializing");
+    QvData::serializeFieldValue(archive, JsonForm::kFieldTag<QvSim::QvExtension*>, field);
 }
 
 /// Writers give the plain name.
@@ -105,6 +105,8 @@ void json_iarchive::load(QvData::FieldBase& field)
         load(static_cast<QvData::Container&>(field));
     } else if (field.getType() == QvData::Types::kVectorType) {
         load(static_cast<QvData::VectorBase&>(field));
+    } else if (QvData::Types::isExtensionPointer(field.getType())) {
+        loadValue(*this, static_cast<QvData::Field<QvSim::QvExtension*>&>(field));
     } else if (!QvData::FieldValueTypes::visit(field, [this](auto& typed) { loadValue(*this, typed); })) {
         refuseType("deserializing");
     }

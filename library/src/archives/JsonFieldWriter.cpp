@@ -25,7 +25,9 @@ template <class T>
 void saveValue(json_oarchive& archive, QvData::Field<T> const& field)
 {
     if constexpr (std::same_as<T, QvSim::QvExtension*>) {
-        refuseType();
+        // The function reads, too, and changes the field only then.
+        auto& written = const_cast<QvData::Field<T>&>(field);
+        QvData::serializeFieldValue(archive, JsonForm::kFieldTag<T>, written);
     } else if constexpr (std::same_as<T, Qv::QvMaterial*>) {
         char const* const name = field.getMaterialName();
         archive.save(name ? name : "");
@@ -52,6 +54,8 @@ void json_oarchive::save(QvData::FieldBase const& field)
         save(static_cast<QvData::Container const&>(field));
     } else if (field.getType() == QvData::Types::kVectorType) {
         save(static_cast<QvData::VectorBase const&>(field));
+    } else if (QvData::Types::isExtensionPointer(field.getType())) {
+        saveValue(*this, static_cast<QvData::Field<QvSim::QvExtension*> const&>(field));
     } else if (!QvData::FieldValueTypes::visit(field, [this](auto const& typed) { saveValue(*this, typed); })) {
         refuseType();
     }

@@ -1,0 +1,134 @@
+// How files hold pointers to extensions: by the extension's id and, in case nobody has that, by its place. Nothing is
+// resolved before the file is read whole, because the extension may come later in it.
+#include "FieldStorage.inl"
+
+#include "Qv/QvBaseReference.h"
+#include "QvData/ExtensionFieldArray.h"
+#include "QvData/FieldProducers.h"
+#include "archives/ContentIDStorage.h"
+#include "archives/IsStored.h"
+#include "files/QvFile.h"
+#include "objects/QvObject.h"
+
+#include <functional>
+#include <utility>
+
+namespace QvData {
+namespace {
+
+using FindExtension = std::function<QvSim::QvExtension*()>;
+
+QvSim::QvExtension* findInFile(Qv::QvBaseReference const& place, QvPersistence::QvFile* file)
+{
+    return dynamic_cast<QvSim::QvExtension*>(place.parse(file));
+}
+
+/// Tells the observers of another target only.
+void setFieldValue(Field<QvSim::QvExtension*>& field, Qv::QvBaseReference const& place, QvPersistence::QvFile* file)
+{
+    QvSim::QvExtension* const extension = findInFile(place, file);
+    // A field that waits for its extension goes on waiting.
+    if (extension || field.getValue()) {
+        field.setValue(extension);
+    }
+}
+
+} // namespace
+
+template <class Archive, class T>
+struct FieldValueSerializationImplementation;
+
+template <class Archive>
+struct FieldValueSerializationImplementation<Archive, QvSim::QvExtension*>
+{
+    using Value = ValuePointer<QvSim::QvExtension>;
+
+    static void serialize(Archive& archive, Value& value, unsigned int version)
+    {
+        if constexpr (Archive::is_saving::value) {
+            std::string const path = QvSim::QvContentPath(value.getTarget(), archive.getCurrentObject()).getPath();
+            QvSim::QvContentReference const& reference = value;
+            archive& make_nvp("value", path);
+            archive& make_nvp("Reference", reference);
+        } else {
+            load(archive, value, version);
+        }
+    }
+
+private:
+    /// Tells nobody: who watches the field has not seen another value yet.
+    static void load(Archive& archive, Value& value, unsigned int version)
+    {
+        constexpr unsigned int lastVersionWithoutID = 620141027;
+        FindExtension const findByPlace = loadPlace(archive, value.getTarget(), version);
+        QvSim::QvContentReference reference(value.getContentID());
+        if (version > lastVersionWithoutID) {
+            archive& make_nvp("Reference", reference);
+        }
+        QvSim::QvContentID const& id = reference.getContentID();
+        bool const isLeftToFile = QvPersistence::whenLoaded(archive, value.getOwner(), 0, [&value, id, findByPlace] {
+            value = id;
+            QvSim::QvExtension* const found = value.getTarget() ? nullptr : findByPlace();
+            if (found) {
+                value = found;
+            }
+        });
+        if (!isLeftToFile) {
+            value = id;
+        }
+    }
+
+    /// Answers how to find what is at the place that is read. A document may lack it: then it is that of the present
+    /// target. The answer is for the file, which does what is left to it before the archive goes.
+    static FindExtension loadPlace(Archive& archive, QvSim::QvExtension* target, unsigned int version)
+    {
+        constexpr unsigned int lastVersionWithPlaceInFile = 620161103;
+        if (version > lastVersionWithPlaceInFile) {
+            std::string path = QvSim::QvContentPath(target, archive.getCurrentObject()).getPath();
+            archive& make_nvp("value", path);
+            return [&archive, path] { return QvSim::QvContentPath(path, archive.getCurrentObject()).getExtension(); };
+        }
+        Qv::QvBaseReference place;
+        archive& make_nvp("value", place);
+        return [place, file = archive.getCurrentFile()] { return findInFile(place, file); };
+    }
+};
+
+template <>
+template <class Archive>
+void Field<QvSim::QvExtension*>::serialize(Archive& archive, unsigned int version)
+{
+    constexpr unsigned int lastVersionWithoutInterface = 620170119;
+    archive& make_nvp("FieldBase", boost::serialization::base_object<FieldBase>(*this));
+    FieldValueSerializationImplementation<Archive, QvSim::QvExtension*>::serialize(archive, m_value, version);
+    serializeNoRange(archive, version);
+    if (version > lastVersionWithoutInterface) {
+        Qv::QvID interfaceId = getInterfaceId();
+        archive& make_nvp("interfaceType", interfaceId);
+        setInterfaceId(interfaceId);
+    } else if (char const* const interface = Types::interfaceOf(getType())) {
+        setInterfaceId(Qv::QvID(interface));
+        _setType(Types::kExtensionType);
+    }
+}
+
+template <class Archive>
+void serializeFieldValue(Archive& archive, std::string const& name, Field<QvSim::QvExtension*>& field)
+{
+    QvPersistence::QvFile* const file = archive.getCurrentFile();
+    if constexpr (Archive::is_saving::value) {
+        Qv::QvBaseReference const place(field.getValue(), file, true);
+        archive& make_nvp(name.c_str(), place);
+    } else {
+        if (!QvPersistence::isStored(archive, name.c_str())) {
+            return;
+        }
+        Qv::QvBaseReference place;
+        archive& make_nvp(name.c_str(), place);
+        QvPersistence::whenLoaded(archive, field, 0, [&field, place, file] { setFieldValue(field, place, file); });
+    }
+}
+
+} // namespace QvData
+
+QV_STORE_FIELDS(QvSim::QvExtension*)
