@@ -26,6 +26,9 @@ template <>
 struct ValueTraits<Qv::QvMaterial*>
 {
     static constexpr Types::DataTypeEnum kDataType = Types::kMaterialType;
+    static constexpr char const* kFieldName = "QvData::Field_pQvQvMaterial_";
+    static constexpr char const* kFieldArrayName = "QvData_FieldArray_Qv::QvMaterial*";
+    static constexpr char const* kVectorName = nullptr;
     using Range = NoRange;
     using Stored = MaterialHolder;
     using Cached = MaterialHolder;

@@ -1,0 +1,24 @@
+#include "FieldStorage.inl"
+
+#include "QvData/MaterialField.h"
+
+namespace QvData {
+
+/// By the name of the material, which the dynamics plug-in knows; without that the name is empty.
+template <>
+template <class Archive>
+void Field<Qv::QvMaterial*>::serialize(Archive& archive, unsigned int version)
+{
+    archive& make_nvp("FieldBase", boost::serialization::base_object<FieldBase>(*this));
+    char const* const present = getMaterialName();
+    std::string name = present ? present : "";
+    archive& make_nvp("value", name);
+    if constexpr (Archive::is_loading::value) {
+        setMaterialByName(name);
+    }
+    serializeNoRange(archive, version);
+}
+
+} // namespace QvData
+
+QV_STORE_FIELD_CLASSES(Qv::QvMaterial*)

@@ -1,0 +1,59 @@
+#include "../QvData/TestMaterial.h"
+#include "QvData/FieldArray.h"
+#include "QvData/MaterialField.h"
+#include "StoredForms.h"
+#include "archives/FieldStorage.h"
+#include "archives/LoadedPointers.h"
+
+#include <gmock/gmock.h>
+
+#include <memory>
+#include <vector>
+
+using namespace QvData;
+using boost::serialization::make_nvp;
+using testing::Each;
+using testing::ElementsAre;
+
+namespace {
+
+using MaterialField = Field<Qv::QvMaterial*>;
+
+/// The names of the materials in the copies of a field and an array.
+std::vector<std::string> storeAndRead(std::string const& name)
+{
+    MaterialField field("f", nullptr);
+    field.setMaterialByName(name);
+    FieldArray<MaterialField> array("a", nullptr);
+    array.resize(2);
+    array[1].setMaterialByName(name);
+    std::vector<std::string> names;
+    auto const addName = [&](FieldBase const& copy) {
+        char const* const copiedName = dynamic_cast<MaterialField const&>(copy).getMaterialName();
+        names.push_back(copiedName ? copiedName : "no material");
+    };
+    throughFiles(
+        [&](auto& archive) {
+            FieldBase* const first = &field;
+            FieldBase* const second = &array;
+            archive << make_nvp("f", first) << make_nvp("a", second);
+        },
+        [&](auto& archive) {
+            addName(*QvPersistence::loadOwned<FieldBase>(archive, "f"));
+            auto const copy = QvPersistence::loadOwned<FieldBase>(archive, "a");
+            addName((*copy)["0"]);
+            addName((*copy)["1"]);
+        });
+    return names;
+}
+
+TEST(MaterialFieldStorage, MaterialsAreStoredByName)
+{
+    auto plugin = std::make_unique<TestMaterial::Plugin>();
+    EXPECT_THAT(storeAndRead("steel"), ElementsAre("steel", "", "steel", "steel", "", "steel", "steel", "", "steel"));
+    // Nobody knows the material without the plug-in, but files can be written and read.
+    plugin = nullptr;
+    EXPECT_THAT(storeAndRead("steel"), Each("no material"));
+}
+
+} // namespace
