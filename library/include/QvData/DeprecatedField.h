@@ -1,6 +1,7 @@
 #pragma once
 
 #include "QvData/FieldBase.h"
+#include "QvData/FieldFwd.h"
 #include "QvData/ValidRange.h"
 
 namespace QvData {

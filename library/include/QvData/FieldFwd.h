@@ -1,5 +1,6 @@
 #pragma once
 
+#include "QvData/DataTypes.h"
 #include "QvData/ValueTypes.h"
 
 #include <string>
@@ -33,5 +34,11 @@ template <class T>
 class FieldArray;
 template <class T>
 class Vector;
+
+/// Old files have fields of 64-bit integers.
+template <class T, class U, int D>
+class DeprecatedField;
+using DeprecatedLongField = DeprecatedField<long, int, Types::kDeprecatedLongType>;
+using DeprecatedUnsignedLongField = DeprecatedField<unsigned long, unsigned int, Types::kDeprecatedUnsignedLongType>;
 
 } // namespace QvData

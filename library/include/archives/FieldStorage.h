@@ -17,7 +17,12 @@
 
 QV_CLASS_VERSION(QvData::FieldBase, 620150922)
 BOOST_CLASS_EXPORT_KEY2(QvData::Container, "QvData::Container")
+BOOST_CLASS_EXPORT_KEY2(QvData::Proxy, "QvData::Proxy")
 BOOST_CLASS_EXPORT_KEY2(QvData::FieldArray<QvData::Container>, "QvData_FieldArray_Container")
+QV_CLASS_VERSION(QvData::DeprecatedLongField, 620170120)
+BOOST_CLASS_EXPORT_KEY2(QvData::DeprecatedLongField, "QvData::Field_long_")
+QV_CLASS_VERSION(QvData::DeprecatedUnsignedLongField, 620170120)
+BOOST_CLASS_EXPORT_KEY2(QvData::DeprecatedUnsignedLongField, "QvData::Field_unsigned long_")
 
 namespace boost::serialization {
 

@@ -257,4 +257,37 @@ TEST_F(ExtensionDataTest, FormerLayoutsAreRead)
         versions);
 }
 
+struct Counter : IExtension
+{
+    static inline QvFactoryKey const kKey{QvUuid("0a4c62a1-0d4b-4e54-8f3c-5b3a1e1f7b21"), "Test", "Counter", ""};
+
+    explicit Counter(QvExtension* proxy)
+        : IExtension(proxy, 1)
+        , count("count", proxy->getInputContainer())
+    {
+    }
+
+    QvData::Field<int> count;
+};
+
+TEST_F(ExtensionDataTest, LongIntegersOfOldFilesBecomeIntegers)
+{
+    registerType<QvExtension, Counter>(Counter::kKey);
+    {
+        auto const tank = make<Tank>("Tank");
+        auto const counter = make<Counter>("Counter");
+        counter->getInput("count").setValue(-7);
+        counter->addInput("added", QvData::Types::kIntegerType, QvExtension::kLastIndex)->setValue(8);
+        tank->toObject()->add(counter.get());
+        ASSERT_TRUE(save(tank, path("tank"), kXml));
+    }
+    auto const tank = loadText(
+        change(path("tank"), {{"Field_int_", "Field_long_"}, {"<datatype>1</datatype>", "<datatype>9</datatype>"}}));
+    ASSERT_TRUE(tank);
+    QvExtension* const counter = tank->getExtension(0);
+    EXPECT_EQ(counter->getInput("count").getValue<int>(), -7);
+    EXPECT_EQ(counter->getInput("added").getType(), QvData::Types::kIntegerType);
+    EXPECT_EQ(counter->getInput("added").getValue<int>(), 8);
+}
+
 } // namespace
