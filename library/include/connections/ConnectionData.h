@@ -8,6 +8,7 @@
 #include "QvData/ExtensionField.h"
 #include "QvData/Field.h"
 #include "QvData/Reference.h"
+#include "extensions/MissingFields.h"
 
 #include <cstdint>
 #include <functional>
@@ -92,8 +93,8 @@ private:
         QvData::Reference<QvData::FieldBase> field;
         /// Follows the name and the place of the field.
         QvData::DelegateConnection fieldObserver;
-        /// Waits for a field that is missing.
-        QvData::DelegateConnection extensionObserver;
+        /// Set while the field is missing.
+        QvSim::MissingFields::Waiter waiter;
     };
 
     class Update;
@@ -111,14 +112,15 @@ private:
     void _removeErrorFromOwner(std::string const& successor = {});
     void _onUpdateConnectionData(QvData::FieldBase const& changed);
     void _onUpdateConnectionProperty();
-    void _onUpdateExtension(QvData::FieldBase const& changed);
     void onFieldPropertyChanged(End& end);
 
     QvData::FieldBase* resolve(End& end);
     void refresh(End& end);
     void setEnd(End& end, QvData::FieldBase* field);
     void observeField(End& end);
-    void watchExtension(End& end);
+    void waitForField(End& end);
+    void onFieldDied(End& end);
+    void searchAgain(End& end);
 
     /// Lives among the hidden metadata of the record.
     QvData::Field<int>* m_error;

@@ -8,11 +8,13 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 
 namespace QvSim {
 
+class MissingFields;
 class QvExtension;
 
 } // namespace QvSim
@@ -61,6 +63,8 @@ public:
     /// Tells the implementation, then catches up on what changed while the extension was ignored.
     void _activate();
     void _deactivate();
+
+    QvSim::MissingFields& getMissingFields();
 
     void incrementOutputObserversCount();
     void decrementOutputObserversCount();
@@ -129,6 +133,8 @@ private:
     /// Containers with new fields, until their observers have heard of them: in an application that calls them.
     mutable PendingFields m_pendingApplication;
     bool m_isEditing = true;
+    /// Made for the first who misses a field.
+    std::unique_ptr<QvSim::MissingFields> m_missingFields;
     std::set<OutputObserverListener*> m_outputObserverListeners;
 };
 

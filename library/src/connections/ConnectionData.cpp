@@ -106,7 +106,7 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
     m_propertyObserver = addPropertyObserver([this](FieldBase const&) { _onUpdateConnectionProperty(); });
     m_errorObserver = m_error->addObserver([this](FieldBase const&) { _onErrorChanged(m_error->getValue()); });
     for (End* const end : {&m_source, &m_sink}) {
-        end->field.setInvalidNotifier([this, end](FieldBase*) { watchExtension(*end); });
+        end->field.setInvalidNotifier([this, end](FieldBase*) { onFieldDied(*end); });
     }
 }
 
@@ -116,7 +116,7 @@ ConnectionData::~ConnectionData()
     for (End* const end : {&m_source, &m_sink}) {
         end->field.setInvalidNotifier(nullptr);
         end->fieldObserver.destroy();
-        end->extensionObserver.destroy();
+        end->waiter = nullptr;
     }
     m_dataObserver.destroy();
     m_propertyObserver.destroy();
@@ -188,7 +188,7 @@ void ConnectionData::setEnd(End& end, FieldBase* field)
 {
     QvExtension* const extension = field ? field->getOwnerExtension() : nullptr;
     if (end.extension.getValue() != extension) {
-        end.extensionObserver.destroy();
+        end.waiter = nullptr;
         end.extension = extension;
     }
     setIfDifferent(end.path, field ? field->getPath() : std::string());
@@ -200,7 +200,7 @@ void ConnectionData::refresh(End& end)
 {
     end.field = static_cast<FieldBase*>(nullptr);
     end.fieldObserver.destroy();
-    end.extensionObserver.destroy();
+    end.waiter = nullptr;
     resolve(end);
 }
 
@@ -235,30 +235,25 @@ void ConnectionData::onFieldPropertyChanged(End& end)
     }
 }
 
-void ConnectionData::watchExtension(End& end)
+void ConnectionData::waitForField(End& end)
 {
     QvExtension* const extension = end.extension.getValue();
-    if (extension && !(end.extensionObserver.isRegistered() && end.extensionObserver.isConnected())) {
-        end.extensionObserver.destroy();
-        end.extensionObserver =
-            extension->addObserver([this](FieldBase const& changed) { _onUpdateExtension(changed); });
+    if (extension && !end.waiter) {
+        end.waiter = extension->getFieldsContainer()->getMissingFields().wait([this, &end] { searchAgain(end); });
     }
 }
 
-void ConnectionData::_onUpdateExtension(FieldBase const& changed)
+/// The field is not gone yet: its path still leads to it.
+void ConnectionData::onFieldDied(End& end)
 {
-    // Only a new structure can bring a missing field, and our own error texts are none.
-    if (changed.getType() != QvData::Types::kContainerType) {
-        return;
+    if (QvExtension* const extension = end.extension.getValue()) {
+        end.waiter = extension->getFieldsContainer()->getMissingFields().waitForEnd([this, &end] { searchAgain(end); });
     }
-    for (End const* const end : {&m_source, &m_sink}) {
-        if (QvExtension const* const extension = end->extension.getValue()) {
-            auto const& fields = *extension->getFieldsContainer();
-            if (&changed == &fields.getErrors() || &changed == &fields.getInformations()) {
-                return;
-            }
-        }
-    }
+}
+
+void ConnectionData::searchAgain(End& end)
+{
+    end.waiter = nullptr;
     _onUpdateConnection();
 }
 
@@ -366,10 +361,10 @@ void ConnectionData::updateOnce(Update& update)
         FieldBase* const source = getSource();
         FieldBase* const sink = getSink();
         if (!source) {
-            watchExtension(m_source);
+            waitForField(m_source);
         }
         if (!sink) {
-            watchExtension(m_sink);
+            waitForField(m_sink);
         }
         if (source && sink) {
             connectEnds(source, sink, update);
@@ -387,8 +382,8 @@ void ConnectionData::updateOnce(Update& update)
 
 void ConnectionData::connectEnds(FieldBase* source, FieldBase* sink, Update& update)
 {
-    m_source.extensionObserver.destroy();
-    m_sink.extensionObserver.destroy();
+    m_source.waiter = nullptr;
+    m_sink.waiter = nullptr;
     if (!_canCreateConnection(source, sink)) {
         return;
     }
@@ -580,8 +575,6 @@ void ConnectionData::_removeErrorFromOwner(std::string const& successor)
     if (!owner || (successor.empty() && owner->getErrorCount() == 0)) {
         return;
     }
-    Mute const muteSource(m_source.extensionObserver);
-    Mute const muteSink(m_sink.extensionObserver);
     std::string const identifier = _getConnectionIdentifier();
     // Others may have written to the list.
     if (m_mayHaveOldErrors || (m_shownError && !m_shownError->toString().ends_with(identifier))) {

@@ -6,6 +6,7 @@
 #include "QvPlatform/Log.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/ImplementationAs.h"
+#include "extensions/MissingFields.h"
 #include "extensions/QvExtensionSorter.h"
 #include "objects/QvObject.h"
 #include "objects/QvRestrictedCharacters.h"
@@ -91,13 +92,27 @@ void QvInputOutputContainer::_notifyChanged(FieldBase const& source) const
 
 void QvInputOutputContainer::_notifyPropertyChangedToParents(FieldBase const& source) const
 {
+    if (m_missingFields) {
+        m_missingFields->_noteArrival();
+    }
     Container::_notifyPropertyChangedToParents(source);
 }
 
 void QvInputOutputContainer::_notifyLater(FieldBase const& field) const
 {
+    if (m_missingFields) {
+        m_missingFields->_noteArrival();
+    }
     addPending(m_pendingApplication, field);
     reportNewFields();
+}
+
+QvSim::MissingFields& QvInputOutputContainer::getMissingFields()
+{
+    if (!m_missingFields) {
+        m_missingFields = std::make_unique<QvSim::MissingFields>(*this);
+    }
+    return *m_missingFields;
 }
 
 void QvInputOutputContainer::addPending(PendingFields& pending, FieldBase const& field)

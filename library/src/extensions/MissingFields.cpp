@@ -1,0 +1,64 @@
+#include "extensions/MissingFields.h"
+
+#include "extensions/QvInputOutputContainer.h"
+
+#include <utility>
+
+namespace QvSim {
+
+MissingFields::MissingFields(Qv::QvInputOutputContainer& fields)
+    : m_fields(fields)
+{
+}
+
+MissingFields::~MissingFields()
+{
+    m_observer.destroy();
+}
+
+MissingFields::Waiter MissingFields::wait(std::function<void()> search)
+{
+    return add(std::move(search), m_waiting);
+}
+
+MissingFields::Waiter MissingFields::waitForEnd(std::function<void()> search)
+{
+    return add(std::move(search), m_due);
+}
+
+MissingFields::Waiter MissingFields::add(std::function<void()> search, Waiters& waiters)
+{
+    if (!m_observer.isRegistered()) {
+        m_observer = m_fields.addObserver([this](QvData::FieldBase const& changed) { onChanged(changed); });
+    }
+    if (waiters.size() == waiters.capacity()) {
+        std::erase_if(waiters, [](auto const& waiter) { return waiter.expired(); });
+    }
+    auto waiter = std::make_shared<std::function<void()>>(std::move(search));
+    waiters.push_back(waiter);
+    return waiter;
+}
+
+void MissingFields::onChanged(QvData::FieldBase const& changed)
+{
+    bool const isText = &changed == &m_fields.getErrors() || &changed == &m_fields.getInformations();
+    if (changed.getType() != QvData::Types::kContainerType || isText) {
+        return;
+    }
+    Waiters due = std::exchange(m_due, {});
+    if (std::exchange(m_hasArrivals, false)) {
+        due.insert(due.end(), m_waiting.begin(), m_waiting.end());
+        m_waiting.clear();
+    }
+    if (m_waiting.empty()) {
+        std::exchange(m_observer, {}).destroy();
+    }
+    // What they find moves values, whose observers may end the extension and this with it.
+    for (auto const& entry : due) {
+        if (Waiter const waiter = entry.lock()) {
+            (*waiter)();
+        }
+    }
+}
+
+} // namespace QvSim
