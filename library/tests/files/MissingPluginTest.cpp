@@ -4,9 +4,11 @@
 #include "StoredContent.h"
 #include "TemporaryFolder.h"
 #include "archives/QvArchive.h"
+#include "connections/ConnectionContainerExtension.h"
 #include "extensions/ISimulatorModule.h"
 #include "objects/IAcceptSimulatorModule.h"
 
+#include <cstdio>
 #include <cstdlib>
 #include <gtest/gtest.h>
 
@@ -14,6 +16,7 @@ namespace {
 
 using namespace QvSim;
 using namespace StoredContent;
+using Connections = QvContent::ConnectionContainerExtension;
 
 constexpr char kPlugin[] = "StoredContent";
 
@@ -39,21 +42,38 @@ struct Driver : ISimulatorModule
     }
 };
 
-/// Runs in a process of its own that has the plug-in or lacks it.
+/// Prints what has failed since there were so many results. Only the process itself knows of it.
+bool reportFailures(int formerResults)
+{
+    testing::TestResult const& results = *testing::UnitTest::GetInstance()->current_test_info()->result();
+    for (int index = formerResults; index < results.total_part_count(); ++index) {
+        testing::TestPartResult const& result = results.GetTestPartResult(index);
+        std::fprintf(stderr, "%s:%d: %s\n", result.file_name(), result.line_number(), result.message());
+    }
+    return results.total_part_count() > formerResults;
+}
+
+/// Runs in a process of its own that has the plug-ins or lacks them.
 template <class Action>
-void runInProcess(bool hasPlugin, Action const& action)
+void runInProcess(bool hasPlugins, Action const& action)
 {
     auto const run = [&] {
-        QvPluginSystem::QvPluginManager::instance().addBuiltInPlugin(kPlugin, [hasPlugin] {
-            if (hasPlugin) {
+        int const formerResults = testing::UnitTest::GetInstance()->current_test_info()->result()->total_part_count();
+        auto const registerTypes = [hasPlugins] {
+            if (hasPlugins) {
                 registerType<QvObject, Machine>(Machine::kKey);
                 registerType<QvExtension, Meter>(Meter::kKey);
                 registerType<QvSimulatorModule, Driver>(Driver::kKey);
+                registerType<QvExtension, Connections>(Connections::kFactoryKey);
             }
-        });
+        };
+        for (std::string const& name : {std::string(kPlugin), Connections::kFactoryKey.pluginName}) {
+            QvPluginSystem::QvPluginManager::instance().addBuiltInPlugin(name, registerTypes);
+        }
         action();
+        bool const hasFailed = reportFailures(formerResults);
         std::fflush(nullptr);
-        std::_Exit(testing::Test::HasFailure());
+        std::_Exit(hasFailed);
     };
     EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
@@ -110,6 +130,75 @@ TEST(MissingPluginDeathTest, WhatItCannotUseAProcessPassesOn)
             EXPECT_EQ(gaugeOf(meter).serial, serial);
             EXPECT_EQ(gaugeOf(meter).loadedVersion, 7);
         });
+    }
+}
+
+void addPointer(QvExtension* extension, char const* name, QvExtension* target)
+{
+    auto* const pointer = extension->addInput(name, QvData::Types::kExtensionType, QvExtension::kLastIndex);
+    dynamic_cast<QvData::Field<QvExtension*>&>(*pointer) = target;
+}
+
+void connect(QvExtension* object, QvData::FieldBase& source, QvData::FieldBase& sink)
+{
+    auto const connections = QvExtensionFactory::create(Connections::kFactoryKey);
+    object->toObject()->add(connections.get());
+    implementationAs<Connections>(connections.get())->create(&source, &sink, false);
+}
+
+/// A definition with a meter that is connected to its size, and a scene with an instance of it.
+void savePointers(std::string const& definitionPath, std::string const& path, int flags)
+{
+    auto const definition = make<Machine>("Definition");
+    auto const meter = make<Meter>("Meter");
+    definition->toObject()->add(meter.get());
+    connect(definition.get(), *meter->addOutput("reading", QvData::Types::kDoubleType, QvExtension::kLastIndex),
+        definition->getParameter("size"));
+    addPointer(definition.get(), "meter", meter.get());
+    ASSERT_TRUE(save(definition, definitionPath, flags));
+
+    auto const scene = make<Machine>("Scene");
+    auto const instance = definition->toObject()->instantiate();
+    scene->toObject()->add(instance.get());
+    scene->toObject()->add(make<Driver>("Driver").get());
+    QvExtension* const instanceMeter = instance->toObject()->getExtension(0);
+    connect(scene.get(), instanceMeter->getOutput("reading"), scene->getParameter("size"));
+    addPointer(scene.get(), "driver", scene->toObject()->getExtension(1));
+    addPointer(scene.get(), "meter", instanceMeter);
+    addPointer(scene.get(), "definition", definition.get());
+    ASSERT_TRUE(save(scene, path, flags));
+}
+
+TEST(MissingPluginDeathTest, PointersAndConnectionsFindWhatTheyLeadTo)
+{
+    TemporaryFolder const folder;
+    std::string const definitionPath = folder.directory().file("definition").toNativePath();
+    std::string const path = folder.directory().file("scene").toNativePath();
+    for (int const flags : {0, int(QvPersistence::QvArchive::eXml), int(QvPersistence::QvArchive::eJson)}) {
+        SCOPED_TRACE(flags);
+        runInProcess(true, [&] { savePointers(definitionPath, path, flags); });
+        for (bool const hasPlugins : {false, true}) {
+            runInProcess(hasPlugins, [&] {
+                auto const scene = load(path);
+                auto const definition = load(definitionPath);
+                ASSERT_TRUE(scene && definition);
+                QvExtension* const instance = scene->getExtension(0);
+                QvExtension* const meter = instance->toObject()->getExtension(0);
+                EXPECT_EQ(meter->getName(), "Meter");
+                EXPECT_EQ(instance->getInput("meter").toExtension(), meter);
+                EXPECT_EQ(scene->getInput("meter").toExtension(), meter);
+                EXPECT_EQ(scene->getInput("driver").toExtension(), scene->getExtension(1));
+                // JSON names places in the same file only.
+                EXPECT_EQ(scene->getInput("definition").toExtension(),
+                    flags == QvPersistence::QvArchive::eJson ? nullptr : definition.get());
+
+                meter->getOutput("reading").setValue(6.5);
+                EXPECT_EQ(instance->getParameter("size").getValue<double>(), hasPlugins ? 6.5 : 0.0);
+                EXPECT_EQ(scene->getParameter("size").getValue<double>(), hasPlugins ? 6.5 : 0.0);
+                ASSERT_TRUE(save(definition, definitionPath, flags));
+                ASSERT_TRUE(save(scene, path, flags));
+            });
+        }
     }
 }
 
