@@ -8,10 +8,13 @@
 
 namespace QvSim {
 
+class QvApplication;
 class QvExtension;
+template <class T>
+class QvSmartInterface;
 
-/// What a plug-in implements, beside IExtension, for a piece of hardware with which an operator works. Belongs to the
-/// simulation thread.
+/// What a plug-in implements, beside IExtension, for a piece of hardware with which an operator works. The inputs and
+/// outputs of its extension are those of the hardware. Belongs to the simulation thread.
 class IDevice
 {
 public:
@@ -20,6 +23,11 @@ public:
     {
     public:
         ID(Qv::QvID const& id, QvData::Container* parent);
+
+        /// "type.name.identifier", and ".seat" when a seat lists the device.
+        std::string getFullName() const;
+        /// For people: "name identifier", and the seat.
+        std::string getDisplayName() const;
 
         QvData::Field<std::string> m_type;
         QvData::Field<std::string> m_name;
@@ -35,6 +43,11 @@ public:
     IDevice(IDevice const&) = delete;
     IDevice& operator=(IDevice const&) = delete;
     virtual ~IDevice() = 0;
+
+    // Bring a device into the simulation, in all its processes, and take it out again. Any thread may call; the
+    // simulation thread does the work.
+    static void addDevice(QvApplication* application, QvSmartInterface<IDevice> device);
+    static void removeDevice(QvApplication* application, QvSmartInterface<IDevice> device);
 
     ID m_deviceID;
 };

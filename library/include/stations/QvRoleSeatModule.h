@@ -1,0 +1,159 @@
+#pragma once
+
+#include "Qv/QvArray.h"
+#include "Qv/QvSmartPtr.h"
+#include "QvData/DelegateConnection.h"
+#include "QvPlatform/Mutex.h"
+#include "events/EventId.h"
+#include "events/EventListenerList.h"
+#include "extensions/IApplicationInternal.h"
+#include "extensions/ISimulatorModule.h"
+#include "extensions/QvFactoryKey.h"
+#include "stations/IDevice.h"
+#include "stations/QvRole.h"
+#include "stations/QvSeat.h"
+#include "stations/RoleSeatManager.h"
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <map>
+#include <vector>
+
+namespace QvSim {
+
+class EventData;
+class QvContentDispatcher;
+
+/// Knows the roles and the seats of the application and decides which content the modules of each seat are offered. It
+/// keeps the features of all roles from the application's modules, and hands those of a role to the seats on which it
+/// is played; likewise the devices that a seat lists.
+///
+/// A request goes as an event to all processes, and each carries it out on its own content. One of the application's
+/// own modules. Any thread may call the operations of RoleSeatManager; all others belong to the simulation thread,
+/// which alone changes anything.
+class QvRoleSeatModule : public ISimulatorModule, public IApplicationInternal, public RoleSeatManager
+{
+public:
+    using Role = QvSmartInterface<QvRole>;
+    using Seat = QvSmartInterface<QvSeat>;
+    using Device = QvSmartInterface<IDevice>;
+
+    /// Who plays what: each seat one role at most, a role on any number of seats.
+    class Mapping
+    {
+    public:
+        /// A seat that has a role keeps that.
+        void insert(QvRole* role, QvSeat* seat);
+        void clear(QvSeat* seat);
+        /// Null when the seat has none.
+        QvRole* getRole(QvSeat const* seat) const;
+        /// In the order in which they got the role.
+        Qv::QvArray<QvSeat*> getSeats(QvRole const* role) const;
+
+    private:
+        struct Entry
+        {
+            QvSeat* seat;
+            QvRole* role;
+        };
+
+        std::vector<Entry> m_entries;
+    };
+
+    static QvFactoryKey const kInternalFactoryKey;
+
+    // The requests, and what each process announces when it has carried one out.
+    static EventId const kApplyRoleEvent;
+    static EventId const kRoleAppliedEvent;
+    static EventId const kClearSeatEvent;
+    static EventId const kSeatClearedEvent;
+    static EventId const kEnableEvent;
+
+    static QvSmartInterface<QvRoleSeatModule> create();
+
+    explicit QvRoleSeatModule(QvSimulatorModule* proxy);
+    ~QvRoleSeatModule() override;
+
+    void onAddToApplication(QvApplication* application) override;
+    void onRemoveFromApplication(QvApplication* application) override;
+    void onExtensionAdded(QvExtension* extension) override;
+    void onExtensionRemoved(QvExtension* extension) override;
+
+    bool applyRole(Role const& role, Seat const& seat) override;
+    bool applyRole(Qv::QvID const& role, Qv::QvID const& seat) override;
+    bool clearSeat(Seat const& seat) override;
+    bool clearSeat(Qv::QvID const& seat) override;
+    std::vector<Role> getRoles() const override;
+    Role getRole(Qv::QvID const& seat) const override;
+    Role getRole(Seat const& seat) const override;
+    Role getRoleById(Qv::QvID const& role) const override;
+    std::vector<Seat> getSeats() const override;
+    std::vector<Seat> getSeats(Qv::QvID const& role) const override;
+    std::vector<Seat> getSeats(Role const& role) const override;
+    std::vector<Seat> getSeatsByModule(QvSmartInterface<ISimulatorModule> module) const override;
+    Seat getSeatById(Qv::QvID const& seat) const override;
+    bool enable(bool enable) override;
+    bool isEnabled() const override;
+
+    // The application tells of its devices and modules: before the others hear of one that comes, after they have heard
+    // of one that leaves.
+    void onDeviceAdded(Device const& device);
+    void onDeviceRemoved(Device const& device);
+    void onModuleAdded(QvSmartInterface<ISimulatorModule> const& module);
+    void onModuleRemoved(QvSmartInterface<ISimulatorModule> const& module);
+
+    void _onApplyRole(EventData const& data);
+    void _onClearSeat(EventData const& data);
+    void _onEnable(EventData const& data);
+    void _onNewNetworkApplicationAdded(EventData const& data);
+
+private:
+    using Features = QvRole::Features;
+
+    /// What the module keeps for a role that is in the application.
+    struct RoleRecord
+    {
+        QvData::DelegateConnection observer;
+        /// What is hidden from the application's modules on account of the role.
+        Features hidden;
+    };
+
+    void addRole(Role const& role);
+    void removeRole(Role const& role);
+    void addSeat(Seat const& seat);
+    void removeSeat(Seat const& seat);
+    /// Carries out one change after the other: what a hook asks for has to wait until the present one is complete.
+    void change(std::function<void()> step);
+
+    bool _applyRole(Role const& role, Seat const& seat);
+    bool _clearSeat(Seat const& seat);
+    void _applyPreferredRole(Seat const& seat);
+    void applyPreferredRoles(std::vector<Seat> const& seats);
+    Role findPreferredRole(Seat const& seat) const;
+
+    void _updateRoleExtensions(Role const& role);
+    void showFeatures(Features const& features);
+    void _ignoreAllRoles();
+    void _unignoreAllRoles();
+    void _ignoreDevice(Device const& device, Seat const& seat);
+    void _unignoreDevice(Device const& device, Seat const& seat);
+
+    bool sendApplyRole(EventId event, QvRole const& role, QvSeat const& seat) const;
+    bool sendEvent(EventId event, EventData const& data) const;
+
+    /// Held for a moment only, never during a call to others.
+    mutable QvPlatform::Mutex m_mutex;
+    std::vector<Role> m_roles;
+    std::vector<Seat> m_seats;
+    Mapping m_mapping;
+    bool m_enabled = true;
+
+    // For the simulation thread only.
+    std::map<QvRole const*, RoleRecord> m_records;
+    Qv::QvSmartPtr<QvContentDispatcher> m_contentDispatcher;
+    EventListenerList m_listeners;
+    std::deque<std::function<void()>> m_changes;
+};
+
+} // namespace QvSim
