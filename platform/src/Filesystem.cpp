@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fnmatch.h>
+#include <string_view>
 
 namespace QvPlatform::Filesystem {
 namespace {
@@ -48,6 +49,15 @@ bool remove(Directory const& directory)
     return !error && !directory.exists();
 }
 
+bool removeEmpty(Directory const& directory)
+{
+    std::error_code error;
+    if (std::filesystem::is_directory(directory.toNativePath(), error)) {
+        std::filesystem::remove(directory.toNativePath(), error);
+    }
+    return !directory.exists();
+}
+
 bool remove(File const& file)
 {
     std::error_code error;
@@ -64,6 +74,12 @@ std::vector<File> glob(Directory const& directory, std::string const& pattern, b
     std::string const& folder = directory.toNativePath();
     return recursive ? findMatches<std::filesystem::recursive_directory_iterator>(folder, pattern)
                      : findMatches<std::filesystem::directory_iterator>(folder, pattern);
+}
+
+bool isPlainName(std::string const& name)
+{
+    return !name.empty() && name != "." && name != ".." &&
+           name.find_first_of(std::string_view("/\\\0", 3)) == std::string::npos;
 }
 
 } // namespace QvPlatform::Filesystem

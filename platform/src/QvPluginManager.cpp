@@ -1,6 +1,7 @@
 #include "QvPlatform/QvPluginManager.h"
 
 #include "QvPlatform/Directory.h"
+#include "QvPlatform/Filesystem.h"
 #include "QvPlatform/Log.h"
 
 #include <algorithm>
@@ -14,20 +15,13 @@ namespace {
 constexpr char kExtension[] = ".qvp";
 constexpr char kEntryPoint[] = "QvPluginInitialize"; // defined by QV_PLUGIN_INITIALIZE
 
-/// Names reach this place from files and from other processes: they must not lead out of the search directories.
-bool isPlainName(std::string const& name)
-{
-    return !name.empty() && name != "." && name != ".." &&
-           name.find_first_of(std::string_view("/\\\0", 3)) == std::string::npos;
-}
-
 /// Installed plug-ins lie beside the program or, for programs of others, beside this library.
 std::vector<std::string> defaultDirectories()
 {
     using QvPlatform::Directory;
     std::vector<std::string> directories{Directory(Directory::kProgram).toNativePath()};
     Dl_info library{};
-    if (::dladdr(reinterpret_cast<void const*>(&isPlainName), &library) != 0 && library.dli_fname) {
+    if (::dladdr(reinterpret_cast<void const*>(&defaultDirectories), &library) != 0 && library.dli_fname) {
         directories.push_back(Directory(QvPlatform::File(library.dli_fname)).toNativePath());
     }
     return directories;
@@ -99,7 +93,7 @@ bool QvPluginManager::load(std::string const& name) noexcept
 
 bool QvPluginManager::loadOnce(std::string const& name)
 {
-    if (!isPlainName(name)) {
+    if (!QvPlatform::Filesystem::isPlainName(name)) {
         Qv::LogWarn("Unable to load the plug-in '%s': this is no plain name\n", name.c_str());
         return false;
     }

@@ -65,3 +65,27 @@ TEST(Filesystem, FindsFilesByPatternInOrder)
     EXPECT_EQ(Filesystem::glob(directory, "*.qvc", true), expected);
     EXPECT_TRUE(Filesystem::glob(directory.directory("missing"), "*", true).empty());
 }
+
+TEST(Filesystem, RemovesAnEmptyFolderOnly)
+{
+    TemporaryFolder folder;
+    File const file = folder.write("list/file");
+    Directory const list = folder.directory().directory("list");
+    EXPECT_FALSE(Filesystem::removeEmpty(list));
+    EXPECT_TRUE(file.exists());
+    Filesystem::remove(file);
+    EXPECT_TRUE(Filesystem::removeEmpty(list));
+    EXPECT_FALSE(list.exists());
+    EXPECT_TRUE(Filesystem::removeEmpty(list));
+}
+
+TEST(Filesystem, KnowsNamesThatCannotLeadElsewhere)
+{
+    for (char const* const name : {"list", "my list.qvc", "..."}) {
+        EXPECT_TRUE(Filesystem::isPlainName(name)) << name;
+    }
+    for (char const* const name : {"", ".", "..", "../list", "a/b", "a\\b", "/etc"}) {
+        EXPECT_FALSE(Filesystem::isPlainName(name)) << name;
+    }
+    EXPECT_FALSE(Filesystem::isPlainName(std::string("list\0", 5)));
+}

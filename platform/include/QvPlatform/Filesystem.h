@@ -16,10 +16,17 @@ bool create(Directory const& directory);
 /// of that name.
 bool remove(Directory const& directory);
 
+/// Removes the folder only if it holds nothing. True when it no longer exists.
+bool removeEmpty(Directory const& directory);
+
 /// True when the file no longer exists. Never removes a folder.
 bool remove(File const& file);
 
 /// The files whose names match a shell pattern such as "*.qvc", sorted by path; in the folders below too if recursive.
 std::vector<File> glob(Directory const& directory, std::string const& pattern, bool recursive);
+
+/// Whether the text names an entry of a folder and can lead nowhere else. Ask it of every name that comes from a file
+/// or from another process before it becomes part of a path.
+bool isPlainName(std::string const& name);
 
 } // namespace QvPlatform::Filesystem
