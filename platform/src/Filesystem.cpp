@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fnmatch.h>
+#include <fstream>
 #include <string_view>
 
 namespace QvPlatform::Filesystem {
@@ -67,6 +68,23 @@ bool remove(File const& file)
     }
     std::filesystem::remove(path, error);
     return !error;
+}
+
+bool replace(File const& file, std::function<bool(std::ostream&)> const& write)
+{
+    std::string const temporary = file.toNativePath() + ".temp";
+    std::ofstream stream(temporary, std::ios::binary | std::ios::trunc);
+    bool const isWritten = stream && write(stream);
+    stream.close();
+    std::error_code error;
+    if (isWritten && stream) {
+        std::filesystem::rename(temporary, file.toNativePath(), error);
+        if (!error) {
+            return true;
+        }
+    }
+    std::filesystem::remove(temporary, error);
+    return false;
 }
 
 std::vector<File> glob(Directory const& directory, std::string const& pattern, bool recursive)

@@ -5,6 +5,9 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
 
 using QvPlatform::Directory;
 using QvPlatform::File;
@@ -88,4 +91,28 @@ TEST(Filesystem, KnowsNamesThatCannotLeadElsewhere)
         EXPECT_FALSE(Filesystem::isPlainName(name)) << name;
     }
     EXPECT_FALSE(Filesystem::isPlainName(std::string("list\0", 5)));
+}
+
+TEST(Filesystem, ReplacesAFileOnlyByAWholeOne)
+{
+    TemporaryFolder folder;
+    File const file = folder.directory().file("list");
+    auto const write = [](char const* text, bool isWhole) {
+        return [text, isWhole](std::ostream& stream) {
+            stream << text;
+            return isWhole;
+        };
+    };
+    auto const read = [&] {
+        std::ifstream stream(file.toNativePath());
+        return std::string(std::istreambuf_iterator<char>(stream), {});
+    };
+    EXPECT_TRUE(Filesystem::replace(file, write("old", true)));
+    EXPECT_FALSE(Filesystem::replace(file, write("half", false)));
+    EXPECT_EQ(read(), "old");
+    EXPECT_TRUE(Filesystem::replace(file, write("new", true)));
+    EXPECT_EQ(read(), "new");
+    EXPECT_EQ(folder.directory().files().size(), 1u) << "nothing is left beside it";
+    EXPECT_FALSE(Filesystem::replace(folder.directory().file("missing/list"), write("new", true)));
+    EXPECT_FALSE(Filesystem::replace(File("/dev/full"), write("new", true)));
 }

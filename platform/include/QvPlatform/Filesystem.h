@@ -3,6 +3,8 @@
 #include "QvPlatform/Directory.h"
 #include "QvPlatform/File.h"
 
+#include <functional>
+#include <iosfwd>
 #include <string>
 #include <vector>
 
@@ -21,6 +23,10 @@ bool removeEmpty(Directory const& directory);
 
 /// True when the file no longer exists. Never removes a folder.
 bool remove(File const& file);
+
+/// Writes the file anew, beside the old one under the name with ".temp", which then takes its place in one step. False
+/// when not all has reached the disk or the function says so: then the old file is as it was.
+bool replace(File const& file, std::function<bool(std::ostream&)> const& write);
 
 /// The files whose names match a shell pattern such as "*.qvc", sorted by path; in the folders below too if recursive.
 std::vector<File> glob(Directory const& directory, std::string const& pattern, bool recursive);
