@@ -114,5 +114,9 @@ TEST(Filesystem, ReplacesAFileOnlyByAWholeOne)
     EXPECT_EQ(read(), "new");
     EXPECT_EQ(folder.directory().files().size(), 1u) << "nothing is left beside it";
     EXPECT_FALSE(Filesystem::replace(folder.directory().file("missing/list"), write("new", true)));
-    EXPECT_FALSE(Filesystem::replace(File("/dev/full"), write("new", true)));
+
+    // A full disk.
+    std::filesystem::create_symlink("/dev/full", file.toNativePath() + ".temp");
+    EXPECT_FALSE(Filesystem::replace(file, write("newer", true)));
+    EXPECT_EQ(read(), "new");
 }
