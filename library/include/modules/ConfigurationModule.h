@@ -1,0 +1,82 @@
+#pragma once
+
+#include "Qv/QvSmartPtr.h"
+#include "events/EventListenerList.h"
+#include "extensions/IApplicationInternal.h"
+#include "extensions/ISimulatorModule.h"
+#include "extensions/QvFactoryKey.h"
+#include "extensions/QvSmartInterface.h"
+
+#include <cstddef>
+#include <map>
+#include <string>
+#include <utility>
+
+namespace QvSim {
+
+class EventData;
+class SystemProcessesMonitor;
+
+} // namespace QvSim
+
+namespace QvContent {
+
+class Configuration;
+class ConfigurationModuleSequenceController;
+class ConfigurationsState;
+
+/// Runs the configurations of an application: it activates and deactivates them as they ask for it, once a frame. Each
+/// process does so on its own and tells the master, who lets the application's mode change only while all processes
+/// have the same configurations active. One of the application's own modules.
+class ConfigurationModule : public QvSim::ISimulatorModule, public QvSim::IApplicationInternal
+{
+public:
+    static QvSim::QvFactoryKey const kInternalFactoryKey;
+
+    static QvSim::QvSmartInterface<ConfigurationModule> create();
+
+    explicit ConfigurationModule(QvSim::QvSimulatorModule* proxy);
+    ~ConfigurationModule() override;
+
+    void onAddToApplication(QvSim::QvApplication* application) override;
+    void onPreUpdate(QvSim::eApplicationMode mode) override;
+    void onRemoveFromApplication(QvSim::QvApplication* application) override;
+    void onExtensionAdded(QvSim::QvExtension* extension) override;
+    void onExtensionRemoved(QvSim::QvExtension* extension) override;
+    void onApplicationModeChange(QvSim::eApplicationMode previous, QvSim::eApplicationMode next) override;
+
+    /// Tells the changes that configurations make from those of others.
+    bool isApplyingConfigurations() const;
+
+    // For the sequence controller, which the application asks before its mode changes.
+
+    bool canApplicationModeChange(QvSim::eApplicationMode previous, QvSim::eApplicationMode next);
+    void doPreApplicationModeChangeAction(QvSim::eApplicationMode previous, QvSim::eApplicationMode next);
+
+    /// Tells the master, from a slave, which configurations are active here.
+    void _sendSynchronizationEvent() const;
+    void _processSynchronizationEvents(QvSim::EventData const& data);
+    bool _areConfigurationsSynchronized() const;
+
+private:
+    /// "Activate" and "Activated" of a configuration.
+    using Status = std::pair<bool, bool>;
+    /// By process.
+    using Statuses = std::map<std::string, Status>;
+
+    void registerEventListeners();
+    std::size_t countSlaves() const;
+    bool hasStatusesOfLostProcesses() const;
+    bool isSynchronized(Configuration const& configuration, std::size_t slaveCount) const;
+
+    Qv::QvSmartPtr<ConfigurationsState> mState;
+    QvSim::QvSmartInterface<ConfigurationModuleSequenceController> mSequenceController;
+    QvSim::EventListenerList mEventListeners;
+    /// What the slaves have told the master.
+    std::map<QvSim::QvSmartInterface<Configuration>, Statuses> mStatuses;
+    QvSim::QvSmartInterface<QvSim::SystemProcessesMonitor> mProcessesMonitor;
+    bool mConfigurationsChanged = false;
+    bool mStatusRequested = false;
+};
+
+} // namespace QvContent
