@@ -4,6 +4,7 @@
 #include "QvPlatform/Log.h"
 #include "archives/PathUtilities.h"
 #include "extensions/ImplementationAs.h"
+#include "files/FirstSection.h"
 #include "files/QvObjectSection.h"
 #include "objects/ExtensionTree.h"
 #include "objects/IObject.h"
@@ -90,10 +91,9 @@ void QvObjectSerializer::holdObjectOf(QvExtension& extension, std::type_info con
     }
 }
 
-/// The first one, when it is an object's.
 QvObjectSection* QvObjectSerializer::getSection() const
 {
-    return m_file->isValid() ? dynamic_cast<QvObjectSection*>(m_file->getSections().front()) : nullptr;
+    return QvPersistence::getFirstSection<QvObjectSection>(*m_file);
 }
 
 bool QvObjectSerializer::isValid() const
@@ -126,20 +126,7 @@ ExtensionData::Definitions QvObjectSerializer::getReferencedDefinitions() const
 
 void QvObjectSerializer::_createSections()
 {
-    std::vector<QvPersistence::QvFileSection*> others;
-    for (QvPersistence::QvFileSection* const section :
-        Qv::QvArray<QvPersistence::QvFileSection*>(m_file->getSections())) {
-        m_file->removeSection(section);
-        if (dynamic_cast<QvObjectSection*>(section)) {
-            delete section;
-        } else {
-            others.push_back(section);
-        }
-    }
-    m_file->addSection(new QvObjectSection(m_object.get()));
-    for (QvPersistence::QvFileSection* const section : others) {
-        m_file->addSection(section);
-    }
+    QvPersistence::setFirstSection(*m_file, std::make_unique<QvObjectSection>(m_object.get()));
     m_file->setFileType(QvFile::eObject);
 }
 
