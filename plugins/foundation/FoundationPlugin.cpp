@@ -1,6 +1,8 @@
 #include "QvPlatform/QvPlugin.h"
 #include "connections/ConnectionContainerExtension.h"
 #include "extensions/RegisterType.h"
+#include "training/Equipment.h"
+#include "training/QvQHLInterface.h"
 
 namespace {
 
@@ -16,4 +18,10 @@ void add()
 QV_PLUGIN_INITIALIZE()
 {
     add<QvSim::QvExtension, QvContent::ConnectionContainerExtension>();
+    add<QvSim::QvObject, QvContent::Equipment>();
+    add<QvSim::QvExtension, QvContent::Exercise>();
+    add<QvSim::QvObject, QvContent::ExerciseList>();
+    add<QvSim::QvExtension, QvContent::SubEquipment>();
+    add<QvSim::QvObject, QvContent::SubEquipmentType>();
+    add<QvSim::QvExtension, QvSim::QvQHLInterface>();
 }

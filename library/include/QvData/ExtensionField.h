@@ -43,6 +43,7 @@ public:
     void _clone(_IField const& other);
     /// Points at what the other points at, also when that is missing at the moment; the mode stays. Tells nobody.
     void _takeReferenceOf(_IField const& other);
+    void _takeReference(QvSim::QvContentReference const& other);
 
     QvSim::QvContentID const& getContentId() const;
     /// A strong reference keeps pointing at an extension that the content registry ignores.

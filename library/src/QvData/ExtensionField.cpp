@@ -39,9 +39,13 @@ void _IField<QvSim::QvExtension*>::_clone(_IField const& other)
 
 void _IField<QvSim::QvExtension*>::_takeReferenceOf(_IField const& other)
 {
-    QvSim::QvContentReference const& source = other.reference();
+    _takeReference(other.reference());
+}
+
+void _IField<QvSim::QvExtension*>::_takeReference(QvSim::QvContentReference const& other)
+{
     bool const isStrong = isStrongReference();
-    reference() = source;
+    reference() = other;
     if (isStrongReference() != isStrong) {
         enableStrongReference(isStrong);
     }

@@ -11,6 +11,8 @@
 #include "extensions/IAutoManaged.h"
 #include "monitoring/IProfilingDataCollector.h"
 #include "monitoring/SystemProcessesMonitor.h"
+#include "training/Equipment.h"
+#include "training/Scene.h"
 
 #include <algorithm>
 #include <cstdarg>
@@ -35,16 +37,15 @@ constexpr int kDeepestReport = 1;
 /// Content that no other module takes care of.
 std::vector<QvFactoryKey> makeManagedKeys()
 {
-    constexpr char kPlugin[] = "QvFoundationPlugin";
     return {
-        {QvUuid("CB0B453A-390E-4BBD-A6BE-69563841E94A"), "Content", "Scene", kPlugin},
+        QvContent::Scene::kFactoryKey,
         {QvUuid("A1925E56-1A20-4056-A71F-0C9044E65102"), "Dynamics", "Mechanism", "QvDynamicsPlugin"},
         SystemProcessesMonitor::kInternalFactoryKey,
-        {QvUuid("DE8E2C90-D450-4E32-A6A8-EE023A4F21B5"), "Content", "Equipment", kPlugin},
-        {QvUuid("CEACF2F7-3351-4CC6-990D-B62AC822B699"), "Content", "SubEquipmentType", kPlugin},
-        {QvUuid("5ED65D41-C168-483F-8C4B-9C57598E9262"), "Content", "SubEquipment", kPlugin},
-        {QvUuid("E1923F66-EECE-45D3-AFE8-FD3E255F6AED"), "Content", "ExerciseList", kPlugin},
-        {QvUuid("FC844EC2-6269-4E23-A924-2D168037E226"), "Content", "Exercise", kPlugin},
+        QvContent::Equipment::kFactoryKey,
+        QvContent::SubEquipmentType::kFactoryKey,
+        QvContent::SubEquipment::kFactoryKey,
+        QvContent::ExerciseList::kFactoryKey,
+        QvContent::Exercise::kFactoryKey,
     };
 }
 

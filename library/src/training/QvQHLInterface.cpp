@@ -1,9 +1,22 @@
 #include "training/QvQHLInterface.h"
 
+#include "Qv/QvConnection.h"
+#include "QvData/Reference.h"
+#include "QvData/TransferValueConverter.h"
+#include "application/ApplicationContext.h"
+#include "connections/ConnectionHierarchyValidator.h"
 #include "extensions/QvExtension.h"
+#include "extensions/QvExtensionSorter.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "extensions/QvWeakInterface.h"
+
+#include <algorithm>
+#include <memory>
 
 namespace QvSim {
+
+using QvContent::ConnectionData;
+using QvData::FieldBase;
 
 QvFactoryKey const QvQHLInterface::kFactoryKey{
     QvUuid("51A92D19-ABCB-41FD-AE79-7F1EAAFDCE47"), "Simulation", "QHLInterface", "QvFoundationPlugin"};
@@ -11,15 +24,546 @@ QvFactoryKey const QvQHLInterface::kFactoryKey{
 namespace {
 
 constexpr int kInterfaceVersion = 620131113;
+constexpr std::size_t kLastIndex = QvExtension::kLastIndex;
+
+Qv::QvID const kConnections("connections");
+
+FieldBase* validOrNull(FieldBase& field)
+{
+    return field.isValid() ? &field : nullptr;
+}
+
+bool isOutput(FieldBase const& field)
+{
+    return field.getFieldType() == QvData::Types::kOutput;
+}
+
+/// An output exposes its inner field by following it, all others by driving it.
+std::pair<FieldBase*, FieldBase*> orient(FieldBase* exposed, FieldBase* inner)
+{
+    return isOutput(*exposed) ? std::pair(inner, exposed) : std::pair(exposed, inner);
+}
+
+QvData::Types::FieldTypeEnum typeOfPath(std::string const& path)
+{
+    std::string const root = path.substr(0, path.find('.'));
+    return root == "Inputs"       ? QvData::Types::kInput
+           : root == "Outputs"    ? QvData::Types::kOutput
+           : root == "Parameters" ? QvData::Types::kParameter
+                                  : QvData::Types::kField;
+}
+
+/// The fields of a record that name one of its ends.
+struct End
+{
+    End(ConnectionData& record, bool isSource)
+        : extension(static_cast<QvData::Field<QvExtension*>&>(
+              record[Qv::QvID(isSource ? "Source Extension" : "Sink Extension")]))
+        , path(static_cast<QvData::Field<std::string>&>(record[Qv::QvID(isSource ? "Source Field" : "Sink Field")]))
+    {
+    }
+
+    bool names(QvQHLInterface::FieldReference const& field) const
+    {
+        return extension.getContentId() == field.first.getContentID() && path.getValue() == field.second;
+    }
+
+    void set(QvQHLInterface::FieldReference const& field)
+    {
+        if (!(extension.getContentId() == field.first.getContentID())) {
+            extension._takeReference(field.first);
+            extension._notifyChanged(extension);
+        }
+        path = field.second;
+    }
+
+    QvData::Field<QvExtension*>& extension;
+    QvData::Field<std::string>& path;
+};
 
 } // namespace
 
 QvQHLInterface::QvQHLInterface(QvExtension* proxy)
     : IExtension(proxy, kInterfaceVersion)
-    , m_connections("connections", proxy->getParameterContainer())
+    , m_connections(kConnections, proxy->getParameterContainer())
 {
 }
 
-QvQHLInterface::~QvQHLInterface() = default;
+QvQHLInterface::~QvQHLInterface()
+{
+    m_validator = nullptr;
+}
+
+// Hooks
+
+void QvQHLInterface::onActive()
+{
+    _refreshConnections();
+}
+
+void QvQHLInterface::onInactive()
+{
+    QvWeakInterface<QvQHLInterface> const self(getProxy());
+    getApplicationContext().executeLater([self] {
+        if (self) {
+            self->_refreshConnections();
+        }
+    });
+}
+
+void QvQHLInterface::onAddToOwner(QvObject* owner)
+{
+    m_validator = new QvContent::ConnectionHierarchyValidator(owner, &m_connections);
+}
+
+void QvQHLInterface::onRemoveFromOwner(QvObject*)
+{
+    for (ConnectionData* const record : m_connections.items()) {
+        record->_destroy();
+    }
+    m_validator = nullptr;
+}
+
+void QvQHLInterface::onLoading(QvData::Container& data, int)
+{
+    data.removeField("Errors");
+}
+
+void QvQHLInterface::onLoaded(std::istream&, int)
+{
+    for (std::size_t i = 0; i < m_connections.size();) {
+        if (m_connections[i].restoreConnection()) {
+            ++i;
+        } else {
+            m_connections.remove(i);
+        }
+    }
+    _validateFields();
+}
+
+void QvQHLInterface::onSynchronized(IExtension const&)
+{
+    Qv::QvWeakPtr<QvExtension> const self(getProxy());
+    _refreshConnections();
+    if (self) {
+        _validateFields();
+    }
+}
+
+void QvQHLInterface::_refreshConnections()
+{
+    // The values that this moves have observers, which may end us.
+    Qv::QvWeakPtr<QvExtension> const self(getProxy());
+    for (std::size_t i = 0; self && i < m_connections.size(); ++i) {
+        m_connections[i]._onUpdateConnection();
+    }
+}
+
+// Exposed fields
+
+bool QvQHLInterface::canMap(FieldType const& inner, FieldType const& exposed)
+{
+    return inner == exposed || (inner == QvData::Types::kInput && exposed == QvData::Types::kParameter);
+}
+
+FieldBase* QvQHLInterface::addInput(Qv::QvID const& id, DataType const& type, std::size_t index)
+{
+    return getProxy()->addInput(id, type, index);
+}
+
+FieldBase* QvQHLInterface::addOutput(Qv::QvID const& id, DataType const& type, std::size_t index)
+{
+    return getProxy()->addOutput(id, type, index);
+}
+
+FieldBase* QvQHLInterface::addParameter(Qv::QvID const& id, DataType const& type, std::size_t index)
+{
+    return getProxy()->addParameter(id, type, index);
+}
+
+FieldBase* QvQHLInterface::addInput(Qv::QvID const& id, FieldBase* inner, std::size_t index)
+{
+    return expose(QvData::Types::kInput, id, inner, index);
+}
+
+FieldBase* QvQHLInterface::addOutput(Qv::QvID const& id, FieldBase* inner, std::size_t index)
+{
+    return expose(QvData::Types::kOutput, id, inner, index);
+}
+
+FieldBase* QvQHLInterface::addParameter(Qv::QvID const& id, FieldBase* inner, std::size_t index)
+{
+    return expose(QvData::Types::kParameter, id, inner, index);
+}
+
+QvData::Container* QvQHLInterface::getContainer(FieldType const& type) const
+{
+    switch (type) {
+    case QvData::Types::kInput:
+        return getProxy()->getInputContainer();
+    case QvData::Types::kOutput:
+        return getProxy()->getOutputContainer();
+    case QvData::Types::kParameter:
+        return getProxy()->getParameterContainer();
+    default:
+        return nullptr;
+    }
+}
+
+FieldBase* QvQHLInterface::expose(FieldType const& type, Qv::QvID const& id, FieldBase* inner, std::size_t index)
+{
+    QvData::Container& container = *getContainer(type);
+    std::size_t const count = container.size();
+    if (!inner || !canMap(inner->getFieldType(), type) || (index != kLastIndex && index > count)) {
+        return nullptr;
+    }
+    QvData::Reference<FieldBase> const exposed(inner->clone(container.getUniqueFieldId(id), &container));
+    if (exposed.get() && index < count) {
+        container.moveField(container.begin() + static_cast<std::ptrdiff_t>(index), exposed->getID());
+    }
+    if (exposed.get()) {
+        auto const [source, sink] = orient(exposed.get(), inner);
+        _addConnection(source, sink);
+    }
+    return exposed.get();
+}
+
+FieldBase* QvQHLInterface::getInput(Qv::QvID const& id) const
+{
+    return validOrNull(getProxy()->getInput(id));
+}
+
+FieldBase* QvQHLInterface::getOutput(Qv::QvID const& id) const
+{
+    return validOrNull(getProxy()->getOutput(id));
+}
+
+FieldBase* QvQHLInterface::getParameter(Qv::QvID const& id) const
+{
+    return validOrNull(getProxy()->getParameter(id));
+}
+
+FieldBase* QvQHLInterface::_getQHLField(Qv::QvID const& id, FieldType const& type) const
+{
+    QvData::Container* const container = getContainer(type);
+    return container ? validOrNull((*container)[id]) : nullptr;
+}
+
+FieldBase* QvQHLInterface::_getQHLField(Qv::QvID const& id, FieldBase const* inner) const
+{
+    return inner ? _getQHLField(id, inner->getFieldType()) : nullptr;
+}
+
+std::size_t QvQHLInterface::removeInput(Qv::QvID const& id)
+{
+    return removeExposed(QvData::Types::kInput, id);
+}
+
+std::size_t QvQHLInterface::removeOutput(Qv::QvID const& id)
+{
+    return removeExposed(QvData::Types::kOutput, id);
+}
+
+std::size_t QvQHLInterface::removeParameter(Qv::QvID const& id)
+{
+    return removeExposed(QvData::Types::kParameter, id);
+}
+
+std::size_t QvQHLInterface::removeExposed(FieldType const& type, Qv::QvID const& id)
+{
+    QvData::Reference<FieldBase> const field(_getQHLField(id, type));
+    if (!field.get() || !field->isDeletable()) {
+        return kLastIndex;
+    }
+    _removeConnections(field.get());
+    if (field.get()) {
+        QvExtensionSorter::instance().destroyConnections(field.get());
+    }
+    switch (type) {
+    case QvData::Types::kInput:
+        return getProxy()->removeInput(id);
+    case QvData::Types::kOutput:
+        return getProxy()->removeOutput(id);
+    default:
+        return getProxy()->removeParameter(id);
+    }
+}
+
+// Records
+
+bool QvQHLInterface::_addConnection(FieldBase* source, FieldBase* sink)
+{
+    if (!Qv::QvConnection::areFieldsCompatible(source, sink)) {
+        return false;
+    }
+    m_connections.add().set(source, sink, false);
+    return true;
+}
+
+void QvQHLInterface::_removeConnections(FieldBase* field)
+{
+    for (std::size_t i = 0; i < m_connections.size();) {
+        ConnectionData& record = m_connections[i];
+        if (record.getSource() == field || record.getSink() == field) {
+            record._destroy();
+            m_connections.remove(i);
+        } else {
+            ++i;
+        }
+    }
+}
+
+bool QvQHLInterface::mapAdditionalField(FieldBase* exposed, FieldBase* inner, std::size_t index)
+{
+    if (!exposed || !inner || !Qv::QvConnection::areFieldsCompatible(exposed, inner) ||
+        !canMap(inner->getFieldType(), exposed->getFieldType())) {
+        return false;
+    }
+    auto const [source, sink] = orient(exposed, inner);
+    std::size_t first = kLastIndex;
+    std::size_t count = 0;
+    for (std::size_t i = 0; i < m_connections.size(); ++i) {
+        ConnectionData const& record = m_connections[i];
+        if (record.getSource() == source && record.getSink() == sink) {
+            return false;
+        }
+        if ((isOutput(*exposed) ? record.getSink() : record.getSource()) == exposed) {
+            first = std::min(first, i);
+            ++count;
+        }
+    }
+    if (count == 0) {
+        return (index == kLastIndex || index == 0) && _addConnection(source, sink);
+    }
+    index = index == kLastIndex ? count : index;
+    if (isOutput(*exposed) || index > count) {
+        return false;
+    }
+    m_connections.insert(first + index)->set(source, sink, false);
+    return true;
+}
+
+bool QvQHLInterface::mapAdditionalField(Qv::QvID const& id, FieldBase* inner, std::size_t index)
+{
+    return mapAdditionalField(_getQHLField(id, inner), inner, index);
+}
+
+std::size_t QvQHLInterface::unmapAdditionalField(FieldBase* exposed, FieldBase* inner)
+{
+    if (!exposed || !exposed->isValid() || !inner) {
+        return kLastIndex;
+    }
+    auto const [source, sink] = orient(exposed, inner);
+    std::size_t place = 0;
+    for (std::size_t i = 0; i < m_connections.size(); ++i) {
+        if (m_connections[i].getSource() != source) {
+            continue;
+        }
+        if (m_connections[i].getSink() == sink) {
+            m_connections.remove(i);
+            return place;
+        }
+        ++place;
+    }
+    return kLastIndex;
+}
+
+std::size_t QvQHLInterface::unmapAdditionalField(Qv::QvID const& id, FieldBase* inner)
+{
+    return unmapAdditionalField(_getQHLField(id, inner), inner);
+}
+
+// Inner fields by reference
+
+/// Where a record stands, and which one it is of its exposed field.
+struct QvQHLInterface::Place
+{
+    std::size_t record = kLastIndex;
+    std::size_t mapping = kLastIndex;
+};
+
+QvQHLInterface::Place QvQHLInterface::findMapping(FieldBase const* exposed, FieldReference const& inner)
+{
+    bool const isInnerSource = typeOfPath(inner.second) == QvData::Types::kOutput;
+    std::size_t mapping = 0;
+    for (std::size_t i = 0; i < m_connections.size(); ++i) {
+        ConnectionData& record = m_connections[i];
+        if ((isInnerSource ? record.getSink() : record.getSource()) != exposed) {
+            continue;
+        }
+        if (End(record, isInnerSource).names(inner)) {
+            return {i, mapping};
+        }
+        ++mapping;
+    }
+    return {};
+}
+
+bool QvQHLInterface::mapAdditionalField(FieldBase* exposed, FieldReference const& inner, std::size_t index)
+{
+    FieldType const innerType = typeOfPath(inner.second);
+    if (!exposed || !exposed->isValid() || !canMap(innerType, exposed->getFieldType()) ||
+        findMapping(exposed, inner).record != kLastIndex) {
+        return false;
+    }
+    bool const isInnerSource = innerType == QvData::Types::kOutput;
+    std::size_t position = m_connections.size();
+    for (std::size_t i = 0; i < position; ++i) {
+        ConnectionData const& record = m_connections[i];
+        if ((isInnerSource ? record.getSink() : record.getSource()) != exposed) {
+            continue;
+        }
+        if (isInnerSource) {
+            return false; // One inner field is all that an output can follow.
+        }
+        if (index-- == 0) {
+            position = i;
+        }
+    }
+    ConnectionData* const record = m_connections.insert(position);
+    record->_edit([&] {
+        isInnerSource ? record->setSink(exposed) : record->setSource(exposed);
+        End(*record, isInnerSource).set(inner);
+    });
+    return true;
+}
+
+bool QvQHLInterface::mapAdditionalField(Qv::QvID const& id, FieldReference const& inner, std::size_t index)
+{
+    return mapAdditionalField(_getQHLField(id, typeOfPath(inner.second)), inner, index);
+}
+
+std::size_t QvQHLInterface::unmapAdditionalField(FieldBase* exposed, FieldReference const& inner)
+{
+    if (!exposed || !exposed->isValid()) {
+        return kLastIndex;
+    }
+    Place const place = findMapping(exposed, inner);
+    if (place.record != kLastIndex) {
+        m_connections.remove(place.record);
+    }
+    return place.mapping;
+}
+
+std::size_t QvQHLInterface::unmapAdditionalField(Qv::QvID const& id, FieldReference const& inner)
+{
+    return unmapAdditionalField(_getQHLField(id, typeOfPath(inner.second)), inner);
+}
+
+// Validation
+
+/// An exposed field with all that it exposes. Observers may end any of them meanwhile.
+struct QvQHLInterface::Mapping
+{
+    std::vector<FieldBase*> getInners() const
+    {
+        std::vector<FieldBase*> living;
+        for (auto const& inner : inners) {
+            if (inner.get()) {
+                living.push_back(inner.get());
+            }
+        }
+        return living;
+    }
+
+    QvData::Reference<FieldBase> exposed;
+    std::vector<QvData::Reference<FieldBase>> inners;
+};
+
+std::vector<QvQHLInterface::Mapping> QvQHLInterface::collectMappings() const
+{
+    std::vector<Mapping> mappings;
+    for (ConnectionData const* const record : m_connections.items()) {
+        FieldBase* exposed = record->getSource();
+        FieldBase* inner = record->getSink();
+        if (!exposed || !inner) {
+            continue;
+        }
+        if (exposed->getOwnerExtension() != getProxy()) {
+            std::swap(exposed, inner);
+        }
+        auto found = std::find_if(
+            mappings.begin(), mappings.end(), [&](Mapping const& mapping) { return mapping.exposed.get() == exposed; });
+        if (found == mappings.end()) {
+            found = mappings.insert(found, Mapping{exposed, {}});
+        }
+        found->inners.emplace_back(inner);
+    }
+    return mappings;
+}
+
+void QvQHLInterface::_validateFields()
+{
+    Qv::QvWeakPtr<QvExtension> const self(getProxy());
+    for (Mapping const& mapping : collectMappings()) {
+        if (!self) {
+            return;
+        }
+        validate(mapping);
+    }
+}
+
+void QvQHLInterface::validate(Mapping const& mapping)
+{
+    FieldBase* exposed = mapping.exposed.get();
+    auto const suitsNone = [&](auto const& suits) {
+        auto const inners = mapping.getInners();
+        return exposed && !inners.empty() && std::none_of(inners.begin(), inners.end(), suits);
+    };
+    auto const remapWithValue = [&](bool keepsType) {
+        std::unique_ptr<FieldBase> const former(exposed->clone(nullptr));
+        exposed = remap(exposed, mapping.getInners(), keepsType);
+        if (exposed) {
+            exposed->copyValue(*former);
+        }
+    };
+
+    if (suitsNone([&](FieldBase const* inner) { return canMap(inner->getFieldType(), exposed->getFieldType()); })) {
+        remapWithValue(false);
+    }
+    if (suitsNone([&](FieldBase* inner) {
+            auto const [source, sink] = orient(exposed, inner);
+            return QvData::CanConvert(*source, *sink);
+        })) {
+        exposed = _remapFieldsFromDataType(exposed, mapping.getInners());
+    }
+    using Records = QvData::FieldArray<QvData::Container>;
+    if (dynamic_cast<Records const*>(exposed) &&
+        suitsNone([](FieldBase const* inner) { return dynamic_cast<Records const*>(inner) != nullptr; })) {
+        remapWithValue(true);
+    }
+}
+
+FieldBase* QvQHLInterface::_remapFieldsFromFieldType(FieldBase* exposed, std::vector<FieldBase*> const& inners)
+{
+    return remap(exposed, inners, false);
+}
+
+FieldBase* QvQHLInterface::_remapFieldsFromDataType(FieldBase* exposed, std::vector<FieldBase*> const& inners)
+{
+    return remap(exposed, inners, true);
+}
+
+FieldBase* QvQHLInterface::remap(FieldBase* exposed, std::vector<FieldBase*> const& inners, bool keepsType)
+{
+    FieldType const formerType = exposed->getFieldType();
+    Qv::QvID const id = exposed->getID();
+    std::size_t const index = getContainer(formerType) ? removeExposed(formerType, id) : kLastIndex;
+    if (index == kLastIndex) {
+        return exposed;
+    }
+    FieldBase* made = nullptr;
+    for (FieldBase* const inner : inners) {
+        if (made) {
+            mapAdditionalField(made, inner, kLastIndex);
+            continue;
+        }
+        FieldType const type = keepsType ? formerType : inner->getFieldType();
+        QvData::Container const* const container = getContainer(type);
+        // There may be fewer fields of the new kind.
+        made = container ? expose(type, id, inner, std::min<std::size_t>(index, container->size())) : nullptr;
+    }
+    return made;
+}
 
 } // namespace QvSim
