@@ -39,6 +39,7 @@ class ISlaveDataPlayer;
 class NetworkConfiguration;
 class ProfilerModule;
 class QvContentDispatcher;
+class QvContentSerialization;
 class QvTimeSyncInterface;
 class SlaveData;
 
@@ -117,7 +118,13 @@ public:
     ApplicationModule* getApplicationModule() const;
     ProfilerModule* getProfilerModule() const;
 
+    /// Replicates the content in the role that the process has at the moment: with another role comes another one.
+    /// Whoever works with it holds it: a value that it applies may change the role. Null while the object is attached
+    /// to no application.
+    std::shared_ptr<QvContentSerialization> getContentSerialization();
+
 private:
+    void leaveContentSerialization();
     void createInternalModules(ApplicationContextData& services);
     template <class T>
     QvSmartInterface<T> addInternal(QvSmartInterface<T> const& module, char const* name);
@@ -148,6 +155,7 @@ private:
     bool m_internalPhase = false;
     bool m_hasDynamicsEngine = false;
     QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
+    std::shared_ptr<QvContentSerialization> m_contentSerialization;
     std::unique_ptr<SlaveData> m_slaveData;
     Qv::QvArray<QvSmartInterface<ISlaveDataListener>> m_slaveDataListeners;
     QvSmartInterface<ISlaveDataPlayer> m_slaveDataPlayer;

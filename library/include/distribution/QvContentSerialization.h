@@ -1,18 +1,37 @@
 #pragma once
 
+#include "Qv/QvSmartPtr.h"
+#include "application/ISlaveDataProducer.h"
 #include "events/EventId.h"
+#include "events/EventListenerList.h"
 #include "extensions/IApplicationListener.h"
 #include "extensions/QvSmartInterface.h"
+#include "objects/ExtensionList.h"
 
 #include <cstdint>
+#include <memory>
+#include <string>
+
+namespace Qv {
+
+class QvConnectionBase;
+
+} // namespace Qv
 
 namespace QvSim {
 
+class FieldOwnership;
+class FrameReader;
+class FrameStatistics;
+class FrameWriter;
 class IDevice;
 class IExtension;
 class QvApplication;
 class QvContentDispatcher;
+class ReplicatedFields;
+class ReplicationRules;
 class SlaveData;
+struct ReplicationContext;
 
 /// Keeps the fields of a simulation's processes equal: the master writes them into every frame that it sends, and each
 /// slave applies these frames to its own copy of the content.
@@ -43,6 +62,8 @@ public:
     QvContentSerialization(QvContentSerialization const&) = delete;
     QvContentSerialization& operator=(QvContentSerialization const&) = delete;
 
+    eNetworkMode getNetworkMode() const;
+
     /// Follows this content, in place of what it followed before. Either may be null.
     void setContent(QvContentDispatcher const* dispatcher, QvApplication* application);
 
@@ -61,6 +82,36 @@ public:
     /// slaves without these.
     void appendFullVectorFields(SlaveData& frame);
     void restoreContentState(SlaveData& frame);
+
+private:
+    class ContentListener;
+    class ConnectionListener;
+    class EventListener;
+
+    void _onExtensionAdded(QvExtension* extension);
+    void _onExtensionRemoved(QvExtension* extension);
+    void _addConnection(Qv::QvConnectionBase const* connection);
+    void _removeConnection(Qv::QvConnectionBase const* connection);
+    void leaveContent();
+    void _onDumpSerializationState(std::string const& fileName) const;
+    bool isStandalone() const;
+    bool isOnSimulationThread() const;
+
+    std::unique_ptr<ReplicationContext> m_context;
+    std::unique_ptr<ReplicatedFields> m_fields;
+    std::shared_ptr<FieldOwnership> m_ownership;
+    std::unique_ptr<ReplicationRules> m_rules;
+    std::unique_ptr<FrameStatistics> m_statistics;
+    std::unique_ptr<FrameWriter> m_writer;
+    std::unique_ptr<FrameReader> m_reader;
+    ExtensionList<QvSmartInterface<ISlaveDataProducer>> mSlaveDataProducers;
+
+    Qv::QvSmartPtr<QvContentDispatcher const> mContentDispatcher;
+    Qv::QvSmartPtr<ContentListener> mContentListener;
+    Qv::QvSmartPtr<ConnectionListener> mConnectionListener;
+    /// None in a process that is alone.
+    std::unique_ptr<EventListener> mEventListener;
+    EventListenerList mEventListeners;
 };
 
 } // namespace QvSim

@@ -44,6 +44,9 @@ public:
     /// Writes one record; true when it carries the whole vector. Small, new and resized vectors go whole in any case.
     bool serialize(std::ostream& stream, bool complete);
     bool serialize(ByteWriter& bytes, bool complete);
+    /// Writes such a record of a whole vector for somebody else than the receivers of the frames: what these still have
+    /// to get stays as it is.
+    static void serializeWhole(QvData::VectorBase& vector, ByteWriter& bytes);
 
     /// Reads one record and brings the vector up to date, or drops the record.
     void deserialize(std::istream& stream, bool apply);

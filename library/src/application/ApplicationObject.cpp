@@ -18,6 +18,7 @@
 #include "application/RemoteAccessManagerInternal.h"
 #include "connections/ConnectionModule.h"
 #include "distribution/NetworkConfiguration.h"
+#include "distribution/QvContentSerialization.h"
 #include "distribution/QvTimeSyncInterface.h"
 #include "distribution/SlaveData.h"
 #include "events/QvEventDispatcher.h"
@@ -183,6 +184,7 @@ void ApplicationObject::onAddToApplication(QvApplication* application)
         m_modules.clear();
         m_extensions = {};
     }
+    getContentSerialization();
 
     QvWeakInterface<ApplicationObject> const self(getProxy());
     context.executeLater([self, context] {
@@ -197,6 +199,7 @@ void ApplicationObject::onAddToApplication(QvApplication* application)
 
 void ApplicationObject::onRemoveFromApplication(QvApplication* application)
 {
+    leaveContentSerialization();
     // The object's own context is detached by now.
     ApplicationContextData& services = *application->getApplicationContext().getData();
     if (auto* const remoteAccess = dynamic_cast<RemoteAccessManagerInternal*>(services.m_remoteAccessManager)) {
@@ -322,6 +325,7 @@ void ApplicationObject::becomeMaster(bool master)
 {
     _enableNetwork(false);
     m_hasDynamicsEngine = master;
+    getContentSerialization();
     _enableNetwork(true);
 }
 

@@ -6,6 +6,7 @@
 #include "application/QvApplication.h"
 #include "connections/ConnectionModule.h"
 #include "distribution/NetworkConfiguration.h"
+#include "distribution/QvContentSerialization.h"
 #include "distribution/QvSharedKinematic.h"
 #include "distribution/QvTimeSyncInterface.h"
 #include "distribution/SlaveData.h"
@@ -55,6 +56,30 @@ bool ApplicationObject::isSlave() const
 bool ApplicationObject::isMaster() const
 {
     return !isSlave();
+}
+
+std::shared_ptr<QvContentSerialization> ApplicationObject::getContentSerialization()
+{
+    bool const isNetworkUp = m_applicationModule && m_applicationModule->isNetworkInitialized();
+    auto const mode = isSlave()                            ? QvContentSerialization::kSlave
+                      : m_hasDynamicsEngine || isNetworkUp ? QvContentSerialization::kMaster
+                                                           : QvContentSerialization::kStandalone;
+    bool const fits = m_contentSerialization && m_contentSerialization->getNetworkMode() == mode;
+    if (!fits && getApplication()) {
+        leaveContentSerialization();
+        m_contentSerialization = std::make_shared<QvContentSerialization>(mode);
+        m_contentSerialization->setContent(m_contentDispatcher.get(), getApplication());
+    }
+    return m_contentSerialization;
+}
+
+void ApplicationObject::leaveContentSerialization()
+{
+    if (m_contentSerialization) {
+        // Whoever holds it may go on to do so.
+        m_contentSerialization->setContent(nullptr, nullptr);
+        m_contentSerialization = nullptr;
+    }
 }
 
 void ApplicationObject::tickTime()
@@ -110,10 +135,7 @@ void ApplicationObject::sendSlaveData()
     SlaveData* const buffer = channel ? channel->getSlaveDataBuffer() : nullptr;
     SlaveData& frame = buffer ? *buffer : *m_slaveData;
 
-    frame.mApplicationMode = static_cast<std::uint32_t>(context.getApplicationMode());
-    frame.mPaused = context.isPaused();
-    frame.mFrame = context.getFrame();
-    frame.mSimulationTime = static_cast<float>(context.getSimulationTime());
+    getContentSerialization()->saveContentState(frame);
     section.addValue("Data Size", frame.totalBytes());
     if (m_timeSync) {
         frame.mTimestamp = m_frameTimestamp;
@@ -156,8 +178,7 @@ void ApplicationObject::receiveSlaveData()
         setApplicationModeImmediately(static_cast<eApplicationMode>(frame.mApplicationMode));
     }
     setPauseImmediately(frame.mPaused);
-    setSimulationFrame(frame.mFrame);
-    setSimulationTime(frame.mSimulationTime);
+    getContentSerialization()->restoreContentState(frame);
     notifySlaveDataListeners(frame);
 }
 

@@ -17,7 +17,7 @@ void FieldWarning::log(QvData::FieldBase const& field)
     std::string const name = (extension ? extension->getName() + "." : "") + field.getPath();
     Qv::LogWarn("%s%s%s", m_start, name.c_str(), m_end);
     if (++m_count == kLargestCount) {
-        Qv::LogWarn("QvContentSerialization: suppressing further field type warnings.\n");
+        Qv::LogWarn("%s", m_last);
     }
 }
 

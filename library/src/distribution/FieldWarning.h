@@ -11,10 +11,12 @@ namespace QvSim::QvSerializationUtils {
 class FieldWarning
 {
 public:
-    /// What stands before and behind the name of the field.
-    FieldWarning(char const* start, char const* end)
+    /// What stands before and behind the name of the field, and what follows the last warning.
+    FieldWarning(char const* start, char const* end,
+        char const* last = "QvContentSerialization: suppressing further field type warnings.\n")
         : m_start(start)
         , m_end(end)
+        , m_last(last)
     {
     }
 
@@ -23,6 +25,7 @@ public:
 private:
     char const* m_start;
     char const* m_end;
+    char const* m_last;
     std::atomic<unsigned> m_count = 0;
 };
 

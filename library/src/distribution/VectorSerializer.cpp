@@ -129,6 +129,21 @@ bool VectorSerializer::serialize(ByteWriter& bytes, bool complete)
     return complete;
 }
 
+void VectorSerializer::serializeWhole(QvData::VectorBase& vector, ByteWriter& bytes)
+{
+    std::size_t const size = vector.getRawMemorySize();
+    if (size > kLargestMemory - sizeof(Segment)) {
+        bytes.fail();
+    } else if (size == 0) {
+        bytes.put(Header{});
+    } else {
+        Segment const whole{0, static_cast<std::uint32_t>(size)};
+        bytes.put(Header{static_cast<std::uint32_t>(vector.size()), 1, whole.length + std::uint32_t(sizeof whole)});
+        bytes.put(whole);
+        bytes.write(vector.getRawMemory(), size);
+    }
+}
+
 void VectorSerializer::addChangedChunks()
 {
     std::size_t const size = m_vector->getRawMemorySize();

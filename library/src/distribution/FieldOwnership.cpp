@@ -1,0 +1,339 @@
+#include "FieldOwnership.h"
+
+#include "FieldRecord.h"
+#include "FieldTreeWriter.h"
+#include "FixedRecord.h"
+#include "Qv/StringStreamBuffer.h"
+#include "ReplicationContext.h"
+#include "application/QvApplication.h"
+#include "events/QvEventDispatcher.h"
+#include "events/QvSimEventID.h"
+#include "extensions/ILocalExtension.h"
+#include "extensions/ImplementationAs.h"
+#include "extensions/QvExtension.h"
+#include "extensions/QvInputOutputContainer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <ostream>
+
+namespace QvSim {
+
+namespace {
+
+/// A frame that carries a change arrives within a second.
+constexpr int kLongestWait = 60;
+
+using QvData::FieldBase;
+using QvData::Types::DataTypeEnum;
+
+/// The record of a value at the start of the bytes. Empty for types of which a frame may carry a part only.
+std::string_view recordAt(std::string_view bytes, DataTypeEnum type)
+{
+    if (auto const* const fixed = QvSerializationUtils::FixedRecord::of(type)) {
+        return bytes.substr(0, fixed->size);
+    }
+    std::uint64_t length = 0;
+    bool const isText = type == QvData::Types::kStringType || type == QvData::Types::kFilenameType ||
+                        type == QvData::Types::kMaterialType;
+    bool const isPointer = QvData::Types::isExtensionPointer(type);
+    if ((!isText && !isPointer) || bytes.size() < sizeof length) {
+        return {};
+    }
+    std::memcpy(&length, bytes.data(), sizeof length);
+    std::size_t const idSize = isPointer ? 2 * sizeof(std::uint64_t) : 0;
+    return bytes.substr(0, std::min<std::uint64_t>(length, bytes.size()) + sizeof length + idSize);
+}
+
+bool holds(FieldBase const& field, std::string_view record)
+{
+    StringStreamBuffer buffer;
+    std::ostream stream(&buffer);
+    {
+        ByteWriter bytes(stream);
+        QvSerializationUtils::FieldTreeWriter(nullptr, true).write(field, bytes, nullptr);
+    }
+    return record == std::string_view(buffer.c_str(), buffer.psize());
+}
+
+} // namespace
+
+std::int32_t const FieldOwnership::kChangeEvent = QvSimEventID::create("Extension Field Change Event", true);
+
+FieldOwnership::FieldOwnership(ReplicationContext const& context)
+    : m_context(context)
+{
+}
+
+FieldOwnership::~FieldOwnership()
+{
+    for (Observers const* const observers : {&mFieldObservers, &mQhlFieldObserversOnSlave}) {
+        for (auto const& [field, observer] : *observers) {
+            observer.connection.destroy();
+        }
+    }
+}
+
+// Owners
+
+FieldOwnership::FieldToOwner* FieldOwnership::findEntry(FieldBase const* field)
+{
+    auto const entry = mFieldToOwners.find(field);
+    if (entry == mFieldToOwners.end()) {
+        return nullptr;
+    }
+    if (!entry->second.mField) {
+        // That of a former field at the same address.
+        mFieldToOwners.erase(entry);
+        return nullptr;
+    }
+    return &entry->second;
+}
+
+FieldOwnership::FieldToOwner& FieldOwnership::makeEntry(FieldBase const& field)
+{
+    if (FieldToOwner* const entry = findEntry(&field)) {
+        return *entry;
+    }
+    FieldToOwner& entry = mFieldToOwners[&field];
+    entry.mField = &field;
+    return entry;
+}
+
+QvUuid FieldOwnership::_getOwner(FieldBase const* field)
+{
+    FieldToOwner const* const entry = findEntry(field);
+    return entry ? entry->mOwner : QvUuid::NullUuid();
+}
+
+void FieldOwnership::_setOwner(FieldBase const* field, QvUuid const& owner)
+{
+    makeEntry(*field).mOwner = owner;
+    // What a master changes goes out with its frames anyway, but for the fields of others.
+    if (m_context.isMaster() && !owner.isNull()) {
+        _addFieldObserver(field, ReplicationReason::kOwnedElsewhere);
+    }
+}
+
+void FieldOwnership::forget(FieldBase const& field)
+{
+    end(mFieldObservers, field);
+    end(mQhlFieldObserversOnSlave, field);
+    mFieldToOwners.erase(&field);
+    for (FieldBase const* const child : field.getChildren()) {
+        forget(*child);
+    }
+}
+
+void FieldOwnership::_removeFieldsObserver(QvExtension* extension)
+{
+    if (!mFieldObservers.empty() || !mQhlFieldObserversOnSlave.empty() || !mFieldToOwners.empty()) {
+        forget(*extension->getFieldsContainer());
+    }
+}
+
+// Changes made here
+
+void FieldOwnership::_addFieldObserver(FieldBase const* field, ReplicationReason reason)
+{
+    Observer& observer = mFieldObservers[field];
+    if (!observer.connection.isRegistered()) {
+        bool const isLocal = implementationAs<ILocalExtension>(field->getOwnerExtension()) != nullptr;
+        auto const reaction = isLocal ? &FieldOwnership::_onNeedToChangeFieldOwnershipLocallyOnly
+                                      : &FieldOwnership::_onNeedToChangeFieldOwnership;
+        observer = {field->addObserver([this, reaction](FieldBase const& changed) { (this->*reaction)(changed); }), {}};
+    }
+    observer.reasons.add(reason);
+}
+
+void FieldOwnership::_removeFieldObserver(FieldBase const* field, ReplicationReason reason)
+{
+    auto const observer = mFieldObservers.find(field);
+    if (observer != mFieldObservers.end()) {
+        observer->second.reasons.remove(reason);
+        if (observer->second.reasons.empty()) {
+            end(mFieldObservers, *field);
+        }
+    }
+}
+
+void FieldOwnership::_addQhlFieldObserverOnSlave(FieldBase const* field)
+{
+    QvData::DelegateConnection& observer = mQhlFieldObserversOnSlave[field].connection;
+    if (observer.isRegistered()) {
+        return;
+    }
+    observer = field->addObserver([this, field](FieldBase const& changed) {
+        bool const isInput = field->getFieldType() == QvData::Types::kInput;
+        if (isInput ? field->_getIncomingConnections().empty() : !field->_hasOutgoingConnections()) {
+            _onNeedToChangeFieldOwnership(changed);
+        }
+    });
+}
+
+void FieldOwnership::_removeQhlFieldObserverOnSlave(FieldBase const* field)
+{
+    end(mQhlFieldObserversOnSlave, *field);
+}
+
+void FieldOwnership::end(Observers& observers, FieldBase const& field)
+{
+    auto const observer = observers.find(&field);
+    if (observer != observers.end()) {
+        observer->second.connection.destroy();
+        observers.erase(observer);
+    }
+}
+
+/// Not when the value, or that of a field which feeds this one, comes from another process, nor when content does.
+bool FieldOwnership::isLocalChange(FieldBase const& field) const
+{
+    FieldBase const* const current = m_received.mCurrentField;
+    bool const isReceived = current && (&field == current || !field._getIncomingConnections().empty());
+    return !isReceived && m_context.mApplication && !m_context._isPlaybackMode() && !m_context.isContentChanging();
+}
+
+void FieldOwnership::_onNeedToChangeFieldOwnership(FieldBase const& changed)
+{
+    FieldBase const& field = replicatedFieldOf(changed);
+    if (!isLocalChange(field) || (m_context.isMaster() && _getOwner(&field).isNull())) {
+        return;
+    }
+    if (field.getType() == QvData::Types::kVectorType) {
+        sendLater(field);
+    } else if (field.getType() != QvData::Types::kContainerType) {
+        sendChange(field);
+    }
+}
+
+void FieldOwnership::_onNeedToChangeFieldOwnershipLocallyOnly(FieldBase const& changed)
+{
+    FieldBase const& field = replicatedFieldOf(changed);
+    if (isLocalChange(field)) {
+        _setOwner(&field, m_context.mLocalUuid);
+    }
+}
+
+void FieldOwnership::sendChange(FieldBase const& field)
+{
+    StringStreamBuffer payload;
+    std::ostream stream(&payload);
+    bool isWritten = false;
+    {
+        ByteWriter bytes(stream);
+        isWritten = _serializeFullFieldInfo(field, m_context, bytes);
+    }
+    if (isWritten) {
+        _setOwner(&field, m_context.mLocalUuid);
+        QvEventDispatcher::sendEventLocallyAndRemotely(QvSimEvent(kChangeEvent, payload.psize(), payload.c_str()));
+    }
+}
+
+void FieldOwnership::sendLater(FieldBase const& vector)
+{
+    _setOwner(&vector, m_context.mLocalUuid);
+    FieldToOwner& entry = makeEntry(vector);
+    if (entry.mIsSentLater) {
+        return;
+    }
+    entry.mIsSentLater = true;
+    m_changedVectors.emplace_back(&vector);
+    if (m_changedVectors.size() == 1) {
+        m_context.mApplication->getApplicationContext().executeLater([weakSelf = weak_from_this()] {
+            if (auto const self = weakSelf.lock()) {
+                self->sendChangedVectors();
+            }
+        });
+    }
+}
+
+void FieldOwnership::sendChangedVectors()
+{
+    for (auto const& vector : std::exchange(m_changedVectors, {})) {
+        // One that was taken over by another process meanwhile has nothing to tell.
+        FieldToOwner* const entry = vector ? findEntry(vector.get()) : nullptr;
+        if (entry && std::exchange(entry->mIsSentLater, false) && entry->mOwner == m_context.mLocalUuid) {
+            sendChange(*vector);
+        }
+    }
+}
+
+// Values from others
+
+FieldOwnership::Reading::Reading(FieldOwnership& ownership)
+    : m_ownership(ownership)
+    , m_outer(ownership.m_received)
+{
+    Received& received = ownership.m_received;
+    if (ownership.m_context._isPlaybackMode()) {
+        ownership.mFieldToOwners.clear();
+        received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueInPlayback};
+    } else {
+        received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueDefault};
+    }
+}
+
+FieldOwnership::Reading::Reading(FieldOwnership& ownership, FieldBase const& field, QvUuid const& sender)
+    : m_ownership(ownership)
+    , m_outer(ownership.m_received)
+{
+    Received& received = ownership.m_received;
+    if (ownership.m_context._isPlaybackMode()) {
+        received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueInPlayback};
+        return;
+    }
+    received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueSingleFieldChange, .mSenderUuid = sender};
+    if (field.isValid() && sender != ownership.m_context.mLocalUuid) {
+        received.mOwnerChanged = ownership._getOwner(&field) != sender;
+        ownership._setOwner(&field, sender);
+        FieldToOwner& entry = ownership.makeEntry(field);
+        entry.mFramesToWait = kLongestWait;
+        entry.mOldValue.clear();
+    }
+}
+
+FieldOwnership::Reading::~Reading()
+{
+    m_ownership.m_received = m_outer;
+}
+
+bool FieldOwnership::_shouldWriteValueDefault(FieldBase& field, DataType type, std::string_view bytes)
+{
+    FieldToOwner* const entry = mFieldToOwners.empty() ? nullptr : findEntry(&field);
+    if (!entry) {
+        return true;
+    }
+    bool const isOwn = !entry->mOwner.isNull() && entry->mOwner == m_context.mLocalUuid;
+    return !isOwn && hasCaughtUp(*entry, type, bytes);
+}
+
+/// Older frames repeat one value, and the first that carries the change has another one.
+bool FieldOwnership::hasCaughtUp(FieldToOwner& entry, DataType type, std::string_view bytes)
+{
+    if (entry.mFramesToWait == 0) {
+        return true;
+    }
+    std::string_view const record = recordAt(bytes, type);
+    bool const isOld = entry.mOldValue.empty() ? !holds(*entry.mField, record) : record == entry.mOldValue;
+    if (!record.empty() && isOld) {
+        --entry.mFramesToWait;
+        entry.mOldValue = record;
+        return false;
+    }
+    entry.mFramesToWait = 0;
+    entry.mOldValue.clear();
+    return true;
+}
+
+bool FieldOwnership::_shouldWriteValueSingleFieldChange(FieldBase& field, DataType, std::string_view)
+{
+    return m_received.mOwnerChanged ||
+           (m_received.mSenderUuid != m_context.mLocalUuid && _getOwner(&field) == m_received.mSenderUuid);
+}
+
+bool FieldOwnership::_shouldWriteValueInPlayback(FieldBase&, DataType, std::string_view)
+{
+    return true;
+}
+
+} // namespace QvSim

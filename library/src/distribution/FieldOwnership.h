@@ -1,0 +1,142 @@
+#pragma once
+
+#include "QvData/DelegateConnection.h"
+#include "QvData/FieldBase.h"
+#include "QvData/Reference.h"
+#include "QvPlatform/QvUuid.h"
+#include "ReplicationReason.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+namespace QvSim {
+
+class QvExtension;
+struct ReplicationContext;
+
+/// Keeps what a process changes itself from being overwritten by the frames of the master.
+///
+/// The process that has changed a replicated field last on its own owns it, and sends the value to all others. These
+/// take it, the master too, whose frames carry it from then on: the others go on to follow the frames, and the owner
+/// alone ignores them for this field. What belongs to the master belongs to nobody.
+///
+/// Belongs to the simulation thread.
+class FieldOwnership : public std::enable_shared_from_this<FieldOwnership>
+{
+public:
+    struct FieldToOwner
+    {
+        QvData::Reference<QvData::FieldBase const> mField;
+        QvUuid mOwner = QvUuid::NullUuid();
+        /// Frames may be older than a change: they do not count until what they carry of the field changes as well.
+        int mFramesToWait = 0;
+        /// What the first of them carried.
+        std::string mOldValue;
+        /// A vector, whose elements change one by one: they are sent together.
+        bool mIsSentLater = false;
+    };
+
+    using Owners = std::unordered_map<QvData::FieldBase const*, FieldToOwner>;
+
+    /// "Extension Field Change Event": what a process has changed itself.
+    static std::int32_t const kChangeEvent;
+
+    explicit FieldOwnership(ReplicationContext const& context);
+    ~FieldOwnership();
+    FieldOwnership(FieldOwnership const&) = delete;
+    FieldOwnership& operator=(FieldOwnership const&) = delete;
+
+    QvUuid _getOwner(QvData::FieldBase const* field);
+    void _setOwner(QvData::FieldBase const* field, QvUuid const& owner);
+
+    /// With entries of fields that are gone.
+    Owners const& getOwners() const { return mFieldToOwners; }
+
+    /// From then on the field belongs to this process once that changes it.
+    void _addFieldObserver(QvData::FieldBase const* field, ReplicationReason reason);
+    /// The same for a field of an object's interface, which connections may feed from within and from outside.
+    void _addQhlFieldObserverOnSlave(QvData::FieldBase const* field);
+    void _removeFieldObserver(QvData::FieldBase const* field, ReplicationReason reason);
+    void _removeQhlFieldObserverOnSlave(QvData::FieldBase const* field);
+    /// Forgets all about the fields of an extension that leaves.
+    void _removeFieldsObserver(QvExtension* extension);
+
+private:
+    using DataType = QvData::Types::DataTypeEnum;
+
+    /// What is read at this moment.
+    struct Received
+    {
+        /// Which takes the value; null when nothing is read.
+        QvData::FieldBase const* mCurrentField = nullptr;
+        bool (FieldOwnership::*mShouldWriteValue)(QvData::FieldBase&, DataType, std::string_view) = nullptr;
+        QvUuid mSenderUuid = QvUuid::NullUuid();
+        /// This very change has made the sender the owner.
+        bool mOwnerChanged = false;
+    };
+
+public:
+    /// Stands around the reading of values from others.
+    class Reading
+    {
+    public:
+        /// Of a frame.
+        explicit Reading(FieldOwnership& ownership);
+        /// Of the change that the sender has made to the field.
+        Reading(FieldOwnership& ownership, QvData::FieldBase const& field, QvUuid const& sender);
+        ~Reading();
+        Reading(Reading const&) = delete;
+        Reading& operator=(Reading const&) = delete;
+
+    private:
+        FieldOwnership& m_ownership;
+        /// An observer may have an event delivered while a frame is read.
+        Received const m_outer;
+    };
+
+    /// Whether the field takes the value that is read next, at the start of these bytes.
+    bool shouldWriteValue(QvData::FieldBase& field, QvData::Types::DataTypeEnum type, std::string_view bytes)
+    {
+        m_received.mCurrentField = &field;
+        return (this->*m_received.mShouldWriteValue)(field, type, bytes);
+    }
+
+private:
+    struct Observer
+    {
+        QvData::DelegateConnection connection;
+        ReplicationReasons reasons;
+    };
+
+    using Observers = std::unordered_map<QvData::FieldBase const*, Observer>;
+
+    bool _shouldWriteValueDefault(QvData::FieldBase& field, DataType type, std::string_view bytes);
+    bool _shouldWriteValueSingleFieldChange(QvData::FieldBase& field, DataType type, std::string_view bytes);
+    bool _shouldWriteValueInPlayback(QvData::FieldBase& field, DataType type, std::string_view bytes);
+
+    FieldToOwner* findEntry(QvData::FieldBase const* field);
+    FieldToOwner& makeEntry(QvData::FieldBase const& field);
+    static bool hasCaughtUp(FieldToOwner& entry, DataType type, std::string_view bytes);
+    void forget(QvData::FieldBase const& field);
+    static void end(Observers& observers, QvData::FieldBase const& field);
+
+    bool isLocalChange(QvData::FieldBase const& field) const;
+    void _onNeedToChangeFieldOwnership(QvData::FieldBase const& changed);
+    void _onNeedToChangeFieldOwnershipLocallyOnly(QvData::FieldBase const& changed);
+    void sendChange(QvData::FieldBase const& field);
+    void sendLater(QvData::FieldBase const& vector);
+    void sendChangedVectors();
+
+    ReplicationContext const& m_context;
+    Owners mFieldToOwners;
+    Observers mFieldObservers;
+    Observers mQhlFieldObserversOnSlave;
+    Received m_received;
+    std::vector<QvData::Reference<QvData::FieldBase const>> m_changedVectors;
+};
+
+} // namespace QvSim

@@ -1,0 +1,122 @@
+#pragma once
+
+#include "FieldOwnership.h"
+#include "FieldRecord.h"
+#include "FieldTreeReader.h"
+#include "FrameStatistics.h"
+#include "Qv/ByteReader.h"
+#include "WatchedField.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace QvSim {
+
+class QvSimEvent;
+class SlaveData;
+struct ReplicationContext;
+
+namespace QvSerializationUtils {
+struct FixedRecord;
+}
+
+/// Applies the payload of the frames to the content of this process, and the changes that other processes send.
+///
+/// A frame is as a rule like the one before it: for each of its fields the reader remembers the header and which field
+/// that names here, and looks for it again only where a header differs. What this process does not have, or has with
+/// another type, is read and dropped.
+///
+/// Frames come from outside: nothing is read beyond their end, and where one makes no sense the rest of it is left out.
+/// Belongs to the simulation thread.
+class FrameReader
+{
+public:
+    using RawID = QvExtensionHashMap::RawID;
+
+    FrameReader(ReplicationContext& context, FieldOwnership& ownership, FrameStatistics& statistics);
+    ~FrameReader();
+    FrameReader(FrameReader const&) = delete;
+    FrameReader& operator=(FrameReader const&) = delete;
+
+    void read(SlaveData const& frame);
+    /// A field that a process has changed itself.
+    void readChange(QvSimEvent const& event);
+
+    /// What was missing may be there now, and the other way round.
+    void onContentChanged() { mCacheDirty = true; }
+
+    /// The fields that the last frames went to, in their order.
+    std::vector<QvData::FieldBase const*> getRestoredFields() const;
+
+private:
+    /// One field of the frame.
+    struct FieldCache
+    {
+        /// Null for a field that is missing here, and for one that is gone.
+        WatchedField field;
+        bool isMissing = false;
+        QvData::Types::DataTypeEnum type = QvData::Types::kUnknownType;
+        /// Null for values that differ in size.
+        QvSerializationUtils::FixedRecord const* value = nullptr;
+        /// 0 while it is not known.
+        std::size_t headerSize = 0;
+    };
+
+    /// One extension of the frame.
+    struct DeserializationCache
+    {
+        QvExtension const* extension = nullptr;
+        std::vector<FieldCache> fields;
+        /// Those of the fields, one after the other, as far as they are known.
+        std::string headers;
+        bool hasMissingFields = false;
+        std::uint32_t lastFrame = 0;
+    };
+
+    using Caches = std::map<RawID, DeserializationCache>;
+
+    class Payload;
+
+    bool isVersionKnown(std::uint32_t version);
+    void _readSlaveDataProducers(Payload& bytes);
+    void readProducer(RawID const& key);
+    void readExtensions(Payload& bytes);
+    void readExtension(Payload& bytes, std::uint32_t index, Caches::iterator& next);
+    void _deserializeExtensionFieldsInfo(Payload& bytes, RawID& key, std::size_t& fieldCount);
+    DeserializationCache& findCache(RawID const& key, std::size_t fieldCount, Caches::iterator& next);
+    void refreshCaches();
+    void dropUnusedCaches(std::uint32_t extensionCount);
+
+    bool _deserializeBasicFieldInfoFast(
+        DeserializationCache& extension, RawID const& key, std::size_t index, std::size_t headerStart, Payload& bytes);
+    bool learnField(
+        DeserializationCache& extension, RawID const& key, std::size_t index, std::size_t headerStart, Payload& bytes);
+    bool _deserializeFullFieldInfo(Payload& bytes, QvSerializationUtils::FieldTreeReader& values, bool isChange);
+    void readFullVectors(SlaveData const& frame);
+
+    QvData::FieldBase& findField(RawID const& key, ExtensionFieldPath const& path) const;
+    bool shouldWriteValue(QvData::FieldBase& field, QvData::Types::DataTypeEnum type, std::string_view bytes);
+    void reportFailure(QvData::FieldBase const& field);
+
+    ReplicationContext& m_context;
+    FieldOwnership& m_ownership;
+    FrameStatistics& m_statistics;
+    QvSerializationUtils::FieldTreeReader m_values;
+    Caches mDeserializationCaches;
+    bool mCacheDirty = false;
+    bool m_isReading = false;
+    std::uint32_t m_frame = 0;
+    /// The last one that was read.
+    FieldHeader m_header;
+    std::string m_published;
+    std::set<RawID> m_unknownProducers;
+    std::uint32_t m_refusedVersion = 0;
+    bool m_hasFailed = false;
+};
+
+} // namespace QvSim

@@ -1,0 +1,189 @@
+#include "FrameWriter.h"
+
+#include "FieldRecord.h"
+#include "FixedRecord.h"
+#include "QvData/VectorBase.h"
+#include "QvPlatform/Log.h"
+#include "ReplicationContext.h"
+#include "distribution/SlaveData.h"
+#include "extensions/CallPlugin.h"
+#include "monitoring/QvProfiler.h"
+
+#include <limits>
+#include <sstream>
+
+namespace QvSim {
+
+namespace {
+
+QvProfilingSectionInfo const* const kCleanupSection =
+    QvProfiler::registerSection("Field cleanup", "Network", "Time taken to cleanup fields before serialization");
+
+} // namespace
+
+FrameWriter::FrameWriter(ReplicationContext& context, ReplicatedFields& fields, FrameStatistics& statistics)
+    : m_context(context)
+    , m_fields(fields)
+    , m_statistics(statistics)
+    , m_valueWriter(&context.mVectorSerializers, !context.isMaster())
+{
+}
+
+void FrameWriter::write(SlaveData& frame, Producers& producers)
+{
+    frame.mExtensionsBuffer.rewind();
+    std::ostream stream(&frame.mExtensionsBuffer);
+    {
+        ByteWriter bytes(stream);
+        bytes.put(QvContentSerialization::kCurrentVersion);
+    }
+    _saveSlaveDataProducers(stream, producers);
+    _saveExtensionFields(stream, frame);
+    frame.mExtensionsBytes = frame.mExtensionsBuffer.psize();
+    frame.mFullVectorsBuffer.rewind();
+    frame.mFullVectorsBytes = 0;
+}
+
+void FrameWriter::_saveSlaveDataProducers(std::ostream& stream, Producers& producers)
+{
+    QvScopedProfilingSection const section(m_context.getProfiler(), FrameStatistics::kProducersSection);
+    // One of them may bring in another or send it away. The copy keeps its memory from frame to frame.
+    m_askedProducers = producers.get();
+    ByteWriter bytes(stream);
+    bytes.put(static_cast<std::uint32_t>(m_askedProducers.size()));
+    for (auto const& producer : m_askedProducers) {
+        publish(*producer, *producer.getExtension());
+        auto const [first, second] = (*m_context.mExtensionHashMap)[producer.getExtension()];
+        bytes.put(first);
+        bytes.put(second);
+        bytes.put<std::uint64_t>(m_published.size());
+        bytes.write(m_published.data(), m_published.size());
+    }
+    m_askedProducers.clear();
+}
+
+void FrameWriter::publish(ISlaveDataProducer& producer, QvExtension const& extension)
+{
+    static constexpr PluginFault kFault{Qv::LogWarn,
+        "ISlaveDataProducer: fatal error in '%s' publishSlaveData() [%s]\n",
+        "ISlaveDataProducer: unhandled exception in '%s' publishSlaveData()\n"};
+    m_published.clear();
+    std::ostringstream text(std::move(m_published));
+    bool const isComplete = callPlugin(
+        kFault, [&] { producer.publishSlaveData(text); }, extension);
+    m_published = std::move(text).str();
+    if (!isComplete) {
+        m_published.clear();
+    }
+}
+
+void FrameWriter::_saveExtensionFields(std::ostream& stream, SlaveData& frame)
+{
+    frame.mFullVectorFields.clear();
+    {
+        QvScopedProfilingSection const section(m_context.getProfiler(), kCleanupSection);
+        if (m_fields.update()) {
+            m_context.forgetLostVectors();
+            m_statistics.forgetFields();
+        }
+    }
+    QvScopedProfilingSection const section(m_context.getProfiler(), FrameStatistics::kExtensionsSection);
+    std::uint32_t const count = m_fields.getExtensionCount();
+    {
+        ByteWriter bytes(stream);
+        bytes.put(count);
+    }
+    m_statistics.beginFrame(count);
+    std::uint32_t index = 0;
+    for (auto const& [key, extension] : m_fields.getExtensions()) {
+        // What has come in since the update waits for the next frame.
+        if (extension.records.empty()) {
+            continue;
+        }
+        FrameStatistics::ExtensionScope scope(m_statistics, index++, key, extension.records.size());
+        _serializeExtensionFieldsInfo(stream, key, extension.records.size());
+        if (scope.countsBytes()) {
+            writeMeasured(extension, stream, frame, scope);
+        } else {
+            writeRecords(extension, stream, frame);
+        }
+    }
+}
+
+/// Small numbers of fields take one byte.
+void FrameWriter::_serializeExtensionFieldsInfo(
+    std::ostream& stream, ReplicatedFields::RawID const& key, std::size_t fieldCount)
+{
+    ByteWriter bytes(stream);
+    bytes.put(m_context.mLocalUuid);
+    bytes.put(key.first);
+    bytes.put(key.second);
+    if (fieldCount <= std::numeric_limits<std::uint8_t>::max()) {
+        bytes.put(static_cast<std::uint8_t>(fieldCount));
+    } else {
+        bytes.put<std::uint8_t>(0);
+        bytes.put(static_cast<std::uint32_t>(fieldCount));
+    }
+}
+
+void FrameWriter::writeRecords(ReplicatedFields::Extension const& extension, std::ostream& stream, SlaveData& frame)
+{
+    ByteWriter bytes(stream);
+    char const* header = extension.headers.data();
+    for (ReplicatedFields::Record const& record : extension.records) {
+        _serializeBasicFieldInfo(record, header, bytes, frame);
+        header += record.headerSize;
+    }
+}
+
+void FrameWriter::writeMeasured(ReplicatedFields::Extension const& extension, std::ostream& stream, SlaveData& frame,
+    FrameStatistics::ExtensionScope& scope)
+{
+    char const* header = extension.headers.data();
+    for (std::size_t i = 0; i < extension.records.size(); ++i) {
+        ReplicatedFields::Record const& record = extension.records[i];
+        std::size_t const start = frame.mExtensionsBuffer.psize();
+        {
+            ByteWriter bytes(stream);
+            _serializeBasicFieldInfo(record, header, bytes, frame);
+        }
+        scope.addField(i, record.field, frame.mExtensionsBuffer.psize() - start);
+        header += record.headerSize;
+    }
+}
+
+void FrameWriter::_serializeBasicFieldInfo(
+    ReplicatedFields::Record const& record, char const* header, ByteWriter& bytes, SlaveData& frame)
+{
+    if (!record.field) [[unlikely]] {
+        // It ended when another one was asked for its value. Its place in the frame stays, without a value.
+        FieldHeader::writeWithoutValue(header, record.headerSize, bytes);
+        return;
+    }
+    bytes.write(header, record.headerSize);
+    if (record.value) {
+        record.value->write(*record.field, bytes);
+    } else {
+        m_valueWriter.write(*record.field, bytes, &frame.mFullVectorFields);
+    }
+}
+
+void FrameWriter::appendFullVectorFields(SlaveData& frame) const
+{
+    frame.mFullVectorsBuffer.rewind();
+    std::erase_if(frame.mFullVectorFields, [&](QvSerializationUtils::VectorReference const& vector) {
+        return !vector || m_context.keyOf(*vector) == ReplicationContext::RawID();
+    });
+    std::ostream stream(&frame.mFullVectorsBuffer);
+    {
+        ByteWriter bytes(stream);
+        bytes.put(static_cast<std::uint32_t>(frame.mFullVectorFields.size()));
+        for (auto const& vector : frame.mFullVectorFields) {
+            _serializeFullFieldInfo(*vector, m_context, bytes);
+        }
+    }
+    frame.mFullVectorFields.clear();
+    frame.mFullVectorsBytes = frame.mFullVectorsBuffer.psize();
+}
+
+} // namespace QvSim

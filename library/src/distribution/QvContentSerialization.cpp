@@ -1,0 +1,316 @@
+#include "distribution/QvContentSerialization.h"
+
+#include "FieldOwnership.h"
+#include "FrameReader.h"
+#include "FrameStatistics.h"
+#include "FrameWriter.h"
+#include "QvPlatform/Log.h"
+#include "QvPlatform/QvThread.h"
+#include "ReplicatedFields.h"
+#include "ReplicationContext.h"
+#include "ReplicationRules.h"
+#include "SerializationStateDump.h"
+#include "application/QvApplication.h"
+#include "distribution/SlaveData.h"
+#include "events/EventData.h"
+#include "events/EventManagerInternal.h"
+#include "events/QvEventDispatcher.h"
+#include "events/QvSimEventListener.h"
+#include "extensions/ILocalExtension.h"
+#include "extensions/QvExtensionSorter.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "objects/QvContentDispatcher.h"
+#include "objects/QvContentPath.h"
+#include "objects/QvContentRegistry.h"
+#include "stations/IDevice.h"
+
+#include <utility>
+
+namespace QvSim {
+
+EventId const QvContentSerialization::kContentSerializationDumpState =
+    EventManagerInternal::createInternalEventId("Debug: Dump Serialization State");
+
+// Listeners
+
+/// Follows the extensions, also when they get another id.
+class QvContentSerialization::ContentListener : public QvContentDispatcher::Listener, public QvContentRegistry::Listener
+{
+public:
+    explicit ContentListener(QvContentSerialization& serialization)
+        : m_serialization(serialization)
+    {
+    }
+
+    void onExtensionAdded(QvExtension* extension) override
+    {
+        QvContentRegistry::addListener(this, extension->getContentID());
+        m_serialization._onExtensionAdded(extension);
+    }
+
+    void onExtensionRemoved(QvExtension* extension) override
+    {
+        m_serialization._onExtensionRemoved(extension);
+        QvContentRegistry::removeListener(this, extension->getContentID());
+    }
+
+    void onExtensionIDChanged(QvExtension* extension, QvContentID const& previous) override
+    {
+        m_serialization._onExtensionRemoved(extension);
+        QvContentRegistry::removeListener(this, previous);
+        QvContentRegistry::addListener(this, extension->getContentID());
+        m_serialization._onExtensionAdded(extension);
+    }
+
+private:
+    QvContentSerialization& m_serialization;
+};
+
+class QvContentSerialization::ConnectionListener : public QvExtensionSorter::Listener
+{
+public:
+    explicit ConnectionListener(QvContentSerialization& serialization)
+        : m_serialization(serialization)
+    {
+    }
+
+    void onConnectionAdded(Qv::QvConnectionBase* connection) override { m_serialization._addConnection(connection); }
+
+    void onConnectionRemoved(Qv::QvConnectionBase* connection) override
+    {
+        m_serialization._removeConnection(connection);
+    }
+
+private:
+    QvContentSerialization& m_serialization;
+};
+
+class QvContentSerialization::EventListener : public QvSimEventListener
+{
+public:
+    explicit EventListener(FrameReader& reader)
+        : m_reader(reader)
+    {
+        QvEventDispatcher::registerListener(FieldOwnership::kChangeEvent, this);
+    }
+
+    ~EventListener() override { QvEventDispatcher::unregisterListener(FieldOwnership::kChangeEvent, this); }
+
+    void listenEvent(QvSimEvent const& event) override { m_reader.readChange(event); }
+
+private:
+    FrameReader& m_reader;
+};
+
+// Life
+
+QvContentSerialization::QvContentSerialization(eNetworkMode mode)
+    : m_context(std::make_unique<ReplicationContext>(mode))
+    , m_fields(std::make_unique<ReplicatedFields>())
+    , m_ownership(std::make_shared<FieldOwnership>(*m_context))
+    , m_rules(std::make_unique<ReplicationRules>(*m_context, *m_fields, *m_ownership))
+    , m_statistics(std::make_unique<FrameStatistics>(*m_context))
+    , m_writer(std::make_unique<FrameWriter>(*m_context, *m_fields, *m_statistics))
+    , m_reader(std::make_unique<FrameReader>(*m_context, *m_ownership, *m_statistics))
+    , mContentListener(new ContentListener(*this))
+    , mConnectionListener(new ConnectionListener(*this))
+{
+    if (!isStandalone()) {
+        mEventListener = std::make_unique<EventListener>(*m_reader);
+    }
+}
+
+QvContentSerialization::~QvContentSerialization()
+{
+    leaveContent();
+}
+
+QvContentSerialization::eNetworkMode QvContentSerialization::getNetworkMode() const
+{
+    return m_context->mNetworkMode;
+}
+
+bool QvContentSerialization::isStandalone() const
+{
+    return m_context->mNetworkMode == kStandalone;
+}
+
+void QvContentSerialization::leaveContent()
+{
+    mEventListeners.unregister();
+    if (mContentDispatcher) {
+        mContentDispatcher->unregisterListener(mContentListener.get());
+        mContentDispatcher = nullptr;
+        QvExtensionSorter::instance().unregisterListener(mConnectionListener.get());
+    }
+    if (QvApplication* const application = std::exchange(m_context->mApplication, nullptr)) {
+        application->unregisterListener(this);
+    }
+}
+
+void QvContentSerialization::setContent(QvContentDispatcher const* dispatcher, QvApplication* application)
+{
+    leaveContent();
+    m_context->mApplication = application;
+    if (application) {
+        application->registerListener(this);
+        mEventListeners << application->getApplicationContext().getEventManager()->registerListener(
+            kContentSerializationDumpState, EventManager::Callback([this](EventData const& data) {
+                std::string fileName;
+                data >> fileName;
+                _onDumpSerializationState(fileName);
+            }));
+    }
+    mContentDispatcher = dispatcher;
+    if (mContentDispatcher) {
+        mContentDispatcher->registerListener(mContentListener.get());
+        if (!isStandalone()) {
+            QvExtensionSorter::instance().registerListener(mConnectionListener.get());
+        }
+    }
+}
+
+// Content
+
+void QvContentSerialization::_onExtensionAdded(QvExtension* extension)
+{
+    m_reader->onContentChanged();
+    m_context->mExtensionHashMap->registerExtension(extension);
+    // Of two with the same raw id the first one stays.
+    if (isStandalone() || !m_context->mExtensionHashMap->isRegistered(extension)) {
+        return;
+    }
+    m_rules->_onExtensionAdded(*extension);
+    if (implementationAs<ISlaveDataProducer>(extension)) {
+        mSlaveDataProducers.add(extension);
+    }
+    if (!m_context->mNetworkConfiguration) {
+        m_context->mNetworkConfiguration = extension;
+    }
+}
+
+void QvContentSerialization::_onExtensionRemoved(QvExtension* extension)
+{
+    m_reader->onContentChanged();
+    if (!m_context->mExtensionHashMap->isRegistered(extension)) {
+        return;
+    }
+    m_rules->_onExtensionRemoved(*extension);
+    m_context->forgetVectors(*extension->getFieldsContainer());
+    m_statistics->_forgetExtension((*m_context->mExtensionHashMap)[extension]);
+    mSlaveDataProducers.take(extension);
+    if (m_context->mNetworkConfiguration.getExtension() == extension) {
+        m_context->mNetworkConfiguration = {};
+    }
+    m_context->mExtensionHashMap->unregisterExtension(extension);
+}
+
+/// Content that other threads build has not joined the application: its connections count when it does.
+bool QvContentSerialization::isOnSimulationThread() const
+{
+    return !m_context->mApplication ||
+           m_context->mApplication->getApplicationContext().getSimulationThreadID() == Qv::QvThreadGetID();
+}
+
+void QvContentSerialization::_addConnection(Qv::QvConnectionBase const* connection)
+{
+    if (isOnSimulationThread()) {
+        m_reader->onContentChanged();
+        m_rules->_addConnection(*connection);
+    }
+}
+
+void QvContentSerialization::_removeConnection(Qv::QvConnectionBase const* connection)
+{
+    if (isOnSimulationThread()) {
+        m_reader->onContentChanged();
+        m_rules->_removeConnection(*connection);
+    }
+}
+
+bool QvContentSerialization::isValid() const
+{
+    return m_context->mExtensionHashMap->isValid();
+}
+
+bool QvContentSerialization::isRegistered(QvSmartInterface<IExtension> const& extension) const
+{
+    return m_context->mExtensionHashMap->isRegistered(extension.getExtension());
+}
+
+void QvContentSerialization::onApplicationModeChange(eApplicationMode previous, eApplicationMode next)
+{
+    m_reader->onContentChanged();
+    m_rules->onApplicationModeChange(previous, next);
+}
+
+// Devices
+
+bool QvContentSerialization::enableDeviceTransfer(QvSmartInterface<IDevice> const& device)
+{
+    QvExtension* const extension = device.getExtension();
+    if (!extension) {
+        return false;
+    }
+    if (!m_context->mExtensionHashMap->isRegistered(extension)) {
+        Qv::LogWarn("QvContentSerialization::enableDeviceTransfer: Cannot enable device %s, it is not in the "
+                    "application.\n",
+            QvContentPath(extension, nullptr).getPath().c_str());
+        return false;
+    }
+    if (isStandalone() || implementationAs<ILocalExtension>(extension)) {
+        return false;
+    }
+    m_rules->enableDeviceTransfer(*extension);
+    Qv::LogTrace("QvContentSerialization::enableDeviceTransfer on device %s.\n", extension->getName().c_str());
+    return true;
+}
+
+bool QvContentSerialization::disableDeviceTransfer(QvSmartInterface<IDevice> const& device)
+{
+    QvExtension* const extension = device.getExtension();
+    if (!extension || !m_context->mExtensionHashMap->isRegistered(extension)) {
+        return false;
+    }
+    m_rules->disableDeviceTransfer(*extension);
+    Qv::LogTrace("QvContentSerialization::disableDeviceTransfer on device %s.\n", extension->getName().c_str());
+    return true;
+}
+
+// Frames
+
+void QvContentSerialization::saveContentState(SlaveData& frame)
+{
+    QvApplication const* const application = m_context->mApplication;
+    frame.mFrame = application ? application->getFrame() : 0;
+    frame.mSimulationTime = application ? static_cast<float>(application->getSimulationTime()) : 0;
+    frame.mApplicationMode =
+        static_cast<std::uint32_t>(application ? application->getApplicationMode() : eApplicationMode::kEditing);
+    frame.mPaused = application && application->isPaused();
+    m_writer->write(frame, mSlaveDataProducers);
+}
+
+void QvContentSerialization::appendFullVectorFields(SlaveData& frame)
+{
+    m_writer->appendFullVectorFields(frame);
+}
+
+void QvContentSerialization::restoreContentState(SlaveData& frame)
+{
+    if (QvApplication* const application = m_context->mApplication) {
+        application->setFrame(frame.mFrame);
+        application->setSimulationTime(frame.mSimulationTime);
+    }
+    m_reader->read(frame);
+}
+
+void QvContentSerialization::_onDumpSerializationState(std::string const& fileName) const
+{
+    if (!isStandalone()) {
+        SerializationStateDump(*m_context, *m_ownership,
+            m_context->isMaster() ? m_fields->getSavedFields() : m_reader->getRestoredFields())
+            .write(fileName);
+    }
+}
+
+} // namespace QvSim

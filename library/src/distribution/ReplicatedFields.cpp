@@ -1,0 +1,196 @@
+#include "ReplicatedFields.h"
+
+#include "FieldRecord.h"
+#include "FixedRecord.h"
+#include "Qv/ByteWriter.h"
+#include "QvData/Container.h"
+
+#include <algorithm>
+#include <sstream>
+#include <utility>
+
+namespace QvSim {
+
+ReplicatedFields::ReplicatedFields() = default;
+ReplicatedFields::~ReplicatedFields() = default;
+
+void ReplicatedFields::FieldInfo::notifyDeleted()
+{
+    WatchedField::notifyDeleted();
+    if (record) {
+        record->field = nullptr;
+    }
+    owner.change(*this);
+}
+
+void ReplicatedFields::_addField(QvData::FieldBase const& field, RawID const& extension, ReplicationReason reason)
+{
+    FieldInfo& info = mFieldsToSave.try_emplace(&field, *this).first->second;
+    if (!info.get()) {
+        // It is new, or stands where another field was.
+        info.address = &field;
+        info.reasons.clear();
+        info.watch(&field);
+    }
+    if (info.reasons.empty()) {
+        enter(info, extension);
+    }
+    info.reasons.add(reason);
+}
+
+void ReplicatedFields::enter(FieldInfo& info, RawID const& key)
+{
+    info.mKey = key;
+    info.mPath = ExtensionFieldPath(*info.get());
+    Extension& extension = mExtensionFields[key];
+    if (info.extension != &extension) {
+        if (info.record) {
+            info.record->field = nullptr;
+            info.record = nullptr;
+        }
+        info.extension = &extension;
+        extension.fields.push_back(&info);
+    }
+    change(key, extension);
+}
+
+void ReplicatedFields::_removeField(QvData::FieldBase const& field, ReplicationReason reason)
+{
+    auto const entry = mFieldsToSave.find(&field);
+    if (entry == mFieldsToSave.end() || entry->second.reasons.empty()) {
+        return;
+    }
+    FieldInfo& info = entry->second;
+    info.reasons.remove(reason);
+    if (info.reasons.empty()) {
+        change(info);
+    }
+}
+
+bool ReplicatedFields::contains(QvData::FieldBase const& field, ReplicationReason reason) const
+{
+    auto const entry = mFieldsToSave.find(&field);
+    return entry != mFieldsToSave.end() && entry->second.reasons.contains(reason);
+}
+
+void ReplicatedFields::_removeFields(RawID const& key)
+{
+    auto const extension = mExtensionFields.find(key);
+    if (extension != mExtensionFields.end()) {
+        for (FieldInfo* const info : extension->second.fields) {
+            info->reasons.clear();
+        }
+        change(key, extension->second);
+    }
+}
+
+void ReplicatedFields::change(FieldInfo const& info)
+{
+    change(info.mKey, *info.extension);
+}
+
+void ReplicatedFields::change(RawID const& key, Extension& extension)
+{
+    if (!std::exchange(extension.isChanged, true)) {
+        m_changedExtensions.push_back(key);
+    }
+}
+
+std::vector<QvData::FieldBase const*> ReplicatedFields::getSavedFields() const
+{
+    std::vector<QvData::FieldBase const*> fields;
+    for (auto const& [key, extension] : mExtensionFields) {
+        for (Record const& record : extension.records) {
+            if (record.field) {
+                fields.push_back(record.field);
+            }
+        }
+    }
+    return fields;
+}
+
+bool ReplicatedFields::update()
+{
+    if (m_changedExtensions.empty()) {
+        return false;
+    }
+    dropLostFields();
+    for (RawID const& key : m_changedExtensions) {
+        auto const entry = mExtensionFields.find(key);
+        Extension& extension = entry->second;
+        m_extensionCount -= extension.records.empty() ? 0 : 1;
+        if (extension.fields.empty()) {
+            mExtensionFields.erase(entry);
+            continue;
+        }
+        makeRecords(extension);
+        extension.isChanged = false;
+        m_extensionCount += extension.records.empty() ? 0 : 1;
+    }
+    m_changedExtensions.clear();
+    return true;
+}
+
+void ReplicatedFields::dropLostFields()
+{
+    std::vector<QvData::FieldBase const*> lost;
+    for (RawID const& key : m_changedExtensions) {
+        Extension& extension = mExtensionFields.at(key);
+        std::erase_if(extension.fields, [&](FieldInfo const* info) {
+            if (info->extension != &extension) {
+                return true;
+            }
+            bool const isLost = info->reasons.empty() || !info->get();
+            if (isLost) {
+                lost.push_back(info->address);
+            }
+            return isLost;
+        });
+    }
+    for (QvData::FieldBase const* const address : lost) {
+        mFieldsToSave.erase(address);
+    }
+}
+
+/// A container is written with all that is below it.
+bool ReplicatedFields::isCovered(FieldInfo const& info) const
+{
+    for (QvData::FieldBase const* above = info.get()->getParent(); above; above = above->getParent()) {
+        auto const entry = mFieldsToSave.find(above);
+        if (entry != mFieldsToSave.end() && entry->second.get()) {
+            return true;
+        }
+    }
+    return false;
+}
+
+void ReplicatedFields::makeRecords(Extension& extension) const
+{
+    auto const isContainer = [](FieldInfo const* info) {
+        return info->get()->getType() == QvData::Types::kContainerType;
+    };
+    bool const hasContainers = std::ranges::any_of(extension.fields, isContainer);
+
+    // Receivers tell the fields of an extension apart by their hashes: of several with the same one the first stays.
+    std::ranges::stable_sort(extension.fields, {}, [](FieldInfo const* info) { return info->mPath.m_hash; });
+    extension.records.clear();
+    extension.records.reserve(extension.fields.size());
+    std::ostringstream headers;
+    FieldInfo const* previous = nullptr;
+    for (FieldInfo* const info : extension.fields) {
+        info->record = nullptr;
+        if ((previous && info->mPath.m_hash == previous->mPath.m_hash) || (hasContainers && isCovered(*info))) {
+            continue;
+        }
+        previous = info;
+        QvData::FieldBase const& field = *info->get();
+        ByteWriter bytes(headers);
+        FieldHeader::write(field, info->mPath, bytes);
+        extension.records.push_back(
+            {&field, QvSerializationUtils::FixedRecord::of(field.getType()), FieldHeader::sizeOf(info->mPath)});
+        info->record = &extension.records.back();
+    }
+    extension.headers = std::move(headers).str();
+}
+
+} // namespace QvSim

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "Qv/QvSmartPtr.h"
+#include "QvPlatform/QvUuid.h"
+#include "distribution/NetworkConfiguration.h"
+#include "distribution/QvContentSerialization.h"
+#include "distribution/QvSerializationUtils.h"
+#include "extensions/QvExtensionHashMap.h"
+#include "extensions/QvSmartInterface.h"
+
+#include <cstdint>
+
+namespace QvSim {
+
+class Profiler;
+
+/// What the parts of a content serialization have in common: who this process is, and the content that it follows.
+/// Belongs to the simulation thread.
+struct ReplicationContext
+{
+    using RawID = QvExtensionHashMap::RawID;
+
+    explicit ReplicationContext(QvContentSerialization::eNetworkMode mode);
+    ~ReplicationContext();
+    ReplicationContext(ReplicationContext const&) = delete;
+    ReplicationContext& operator=(ReplicationContext const&) = delete;
+
+    bool isMaster() const { return mNetworkMode == QvContentSerialization::kMaster; }
+
+    bool _isPlaybackMode() const;
+    /// Somebody wants to see the statistics of the frames.
+    bool _isDebugging() const;
+    /// What fields do while content comes and goes is nobody's decision.
+    bool isContentChanging() const;
+    /// Null without an application.
+    Profiler* getProfiler() const;
+    /// (0, 0) when the field belongs to no content that is followed.
+    RawID keyOf(QvData::FieldBase const& field) const;
+
+    /// Ends the serializers of the field, when it is a vector, and of those below it.
+    void forgetVectors(QvData::FieldBase const& field);
+    /// Ends the serializers of vectors that are gone.
+    void forgetLostVectors();
+
+    QvContentSerialization::eNetworkMode const mNetworkMode;
+    /// Null for the master: what belongs to it belongs to nobody.
+    QvUuid const mLocalUuid;
+    Qv::QvSmartPtr<QvExtensionHashMap> const mExtensionHashMap;
+    QvApplication* mApplication = nullptr;
+    QvSmartInterface<NetworkConfiguration> mNetworkConfiguration;
+    /// Owned.
+    QvSerializationUtils::SerializerMap mVectorSerializers;
+};
+
+} // namespace QvSim

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+
+namespace QvSim {
+
+/// Why a field is replicated. It is, as long as one reason is left.
+enum class ReplicationReason : std::uint8_t
+{
+    /// A connection takes its value to another field.
+    kFeedsOthers = 1,
+    /// It belongs to the interface of an object, and was changed.
+    kInterfaceChanged = 2,
+    /// It carries kMetadataReplicated.
+    kMarked = 4,
+    /// Its device is being calibrated.
+    kDeviceTransfer = 8,
+    /// Another process has changed it.
+    kOwnedElsewhere = 16
+};
+
+class ReplicationReasons
+{
+public:
+    void add(ReplicationReason reason) { m_bits |= static_cast<std::uint8_t>(reason); }
+
+    void remove(ReplicationReason reason) { m_bits &= static_cast<std::uint8_t>(~static_cast<std::uint8_t>(reason)); }
+
+    bool contains(ReplicationReason reason) const { return (m_bits & static_cast<std::uint8_t>(reason)) != 0; }
+
+    void clear() { m_bits = 0; }
+
+    bool empty() const { return m_bits == 0; }
+
+private:
+    std::uint8_t m_bits = 0;
+};
+
+} // namespace QvSim

@@ -1,0 +1,249 @@
+#include "ReplicationRules.h"
+
+#include "FieldOwnership.h"
+#include "Qv/QvConnectionBase.h"
+#include "ReplicatedFields.h"
+#include "ReplicationContext.h"
+#include "application/QvApplication.h"
+#include "distribution/VectorSerializer.h"
+#include "extensions/ILocalExtension.h"
+#include "extensions/ImplementationAs.h"
+#include "extensions/QvExtensionSorter.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "training/QvQHLInterface.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace QvSim {
+
+using QvData::FieldBase;
+
+ReplicationRules::ReplicationRules(ReplicationContext& context, ReplicatedFields& fields, FieldOwnership& ownership)
+    : m_context(context)
+    , m_fields(fields)
+    , m_ownership(ownership)
+{
+}
+
+ReplicationRules::~ReplicationRules()
+{
+    for (auto const& [field, observer] : mQhlFieldObservers) {
+        observer.destroy();
+    }
+}
+
+void ReplicationRules::_addField(FieldBase const& field, ReplicationReason reason)
+{
+    ReplicationContext::RawID const key = m_context.keyOf(field);
+    if (key == ReplicationContext::RawID()) {
+        return;
+    }
+    if (m_context.isMaster()) {
+        m_fields._addField(field, key, reason);
+    } else {
+        m_ownership._addFieldObserver(&field, reason);
+    }
+}
+
+void ReplicationRules::_removeField(FieldBase const& field, ReplicationReason reason)
+{
+    if (m_context.isMaster()) {
+        m_fields._removeField(field, reason);
+    } else {
+        m_ownership._removeFieldObserver(&field, reason);
+    }
+}
+
+// Content
+
+void ReplicationRules::_onExtensionAdded(QvExtension& extension)
+{
+    QvExtensionSorter::instance()._foreachConnection(
+        &extension, [this](Qv::QvConnectionBase const* connection) { _addConnection(*connection); });
+    if (!implementationAs<ILocalExtension>(&extension)) {
+        Fields marked;
+        _addFieldObserverWithMetadata(*extension.getInputContainer(), marked);
+        if (!marked.empty()) {
+            mMetadataFields[&extension] = std::move(marked);
+        }
+    }
+}
+
+/// A container that is marked goes whole.
+void ReplicationRules::_addFieldObserverWithMetadata(FieldBase const& field, Fields& marked)
+{
+    if (field.getMetadataAsBool(QvData::kMetadataReplicated) && field._getIncomingConnections().empty()) {
+        _addField(field, ReplicationReason::kMarked);
+        marked.emplace_back(&field);
+        return;
+    }
+    for (FieldBase const* const child : field.getChildren()) {
+        _addFieldObserverWithMetadata(*child, marked);
+    }
+}
+
+void ReplicationRules::_onExtensionRemoved(QvExtension& extension)
+{
+    m_fields._removeFields((*m_context.mExtensionHashMap)[&extension]);
+    m_ownership._removeFieldsObserver(&extension);
+    mMetadataFields.erase(&extension);
+    if (!mQhlFieldObservers.empty() && implementationAs<QvQHLInterface>(&extension)) {
+        forgetQhlFields(*extension.getFieldsContainer());
+    }
+}
+
+void ReplicationRules::forgetQhlFields(FieldBase const& field)
+{
+    endQhlFieldObserver(field);
+    for (FieldBase const* const child : field.getChildren()) {
+        forgetQhlFields(*child);
+    }
+}
+
+void ReplicationRules::endQhlFieldObserver(FieldBase const& field)
+{
+    auto const observer = mQhlFieldObservers.extract(&field);
+    if (observer) {
+        observer.mapped().destroy();
+    }
+}
+
+// Connections
+
+ReplicationRules::Replicated ReplicationRules::replicatedBy(Qv::QvConnectionBase const& connection) const
+{
+    using namespace QvData;
+    FieldBase const* const source = connection.getSource();
+    FieldBase const* const sink = connection.getSink();
+    QvExtension* const sourceExtension = source ? source->getOwnerExtension() : nullptr;
+    QvExtension* const sinkExtension = sink ? sink->getOwnerExtension() : nullptr;
+    if (!sinkExtension || !m_context.mExtensionHashMap->isRegistered(sourceExtension) ||
+        source->getType() == Types::kProxyType || sink->getType() == Types::kProxyType ||
+        implementationAs<ILocalExtension>(sourceExtension)) {
+        return {};
+    }
+    Types::FieldTypeEnum const from = source->getFieldType();
+    Types::FieldTypeEnum const to = sink->getFieldType();
+    if (from == Types::kInput) {
+        return {source, to == Types::kInput && implementationAs<QvQHLInterface>(sourceExtension)};
+    }
+    if (from != Types::kOutput || to == Types::kParameter) {
+        return {};
+    }
+    bool const leavesInterface = to == Types::kOutput && implementationAs<QvQHLInterface>(sinkExtension);
+    return {leavesInterface ? sink : source, leavesInterface};
+}
+
+void ReplicationRules::_addConnection(Qv::QvConnectionBase const& connection)
+{
+    Replicated const replicated = replicatedBy(connection);
+    if (replicated.isInterface) {
+        _addQhlField(*replicated.field);
+    } else if (replicated.field) {
+        _addField(*replicated.field, ReplicationReason::kFeedsOthers);
+    }
+}
+
+void ReplicationRules::_removeConnection(Qv::QvConnectionBase const& connection)
+{
+    Replicated const replicated = replicatedBy(connection);
+    if (replicated.isInterface) {
+        bool const isInput = replicated.field->getFieldType() == QvData::Types::kInput;
+        if (isInput ? !replicated.field->_hasOutgoingConnections()
+                    : replicated.field->_getIncomingConnections().empty()) {
+            _removeQhlField(*replicated.field);
+        }
+    } else if (replicated.field && !replicated.field->_hasOutgoingConnections()) {
+        _removeField(*replicated.field, ReplicationReason::kFeedsOthers);
+    }
+}
+
+// Interfaces of objects
+
+void ReplicationRules::_addQhlField(FieldBase const& field)
+{
+    if (!m_context.isMaster()) {
+        m_ownership._addQhlFieldObserverOnSlave(&field);
+        return;
+    }
+    QvData::DelegateConnection& observer = mQhlFieldObservers[&field];
+    if (!observer.isRegistered()) {
+        observer = field.addObserver([this, &field](FieldBase const&) { _onQHLFieldChanged(field); });
+    }
+}
+
+void ReplicationRules::_removeQhlField(FieldBase const& field)
+{
+    if (!m_context.isMaster()) {
+        m_ownership._removeQhlFieldObserverOnSlave(&field);
+        return;
+    }
+    endQhlFieldObserver(field);
+    _removeField(field, ReplicationReason::kInterfaceChanged);
+}
+
+void ReplicationRules::_onQHLFieldChanged(FieldBase const& field)
+{
+    bool const isVector =
+        field.getType() == QvData::Types::kVectorType || field.getType() == QvData::Types::kVectorItemType;
+    bool const isFree = field.getFieldType() == QvData::Types::kInput ? field._getIncomingConnections().empty()
+                                                                      : !field._hasOutgoingConnections();
+    if (isVector || !isFree || !m_context.mApplication || m_context.isContentChanging()) {
+        return;
+    }
+    _addField(field, ReplicationReason::kInterfaceChanged);
+    mChangedQhlFields.emplace_back(&field);
+    endQhlFieldObserver(field);
+}
+
+/// Some may have left with their connections or extensions.
+void ReplicationRules::waitForChanges()
+{
+    for (auto const& field : std::exchange(mChangedQhlFields, {})) {
+        if (field && m_fields.contains(*field, ReplicationReason::kInterfaceChanged)) {
+            _removeField(*field, ReplicationReason::kInterfaceChanged);
+            _addQhlField(*field);
+        }
+    }
+}
+
+// Modes and devices
+
+void ReplicationRules::onApplicationModeChange(eApplicationMode previous, eApplicationMode next)
+{
+    if (!m_context.isMaster() || previous == next) {
+        return;
+    }
+    bool const starts = previous == eApplicationMode::kEditing && next == eApplicationMode::kSimulating;
+    bool const ends = previous == eApplicationMode::kSimulating && next == eApplicationMode::kEditing;
+    for (auto const& [extension, fields] : mMetadataFields) {
+        for (auto const& field : fields) {
+            if (field && starts) {
+                _removeField(*field, ReplicationReason::kMarked);
+            } else if (field && ends) {
+                _addField(*field, ReplicationReason::kMarked);
+            }
+        }
+    }
+    if (starts) {
+        for (auto const& [vector, serializer] : m_context.mVectorSerializers) {
+            serializer->sendWhole();
+        }
+    }
+    waitForChanges();
+}
+
+void ReplicationRules::enableDeviceTransfer(QvExtension& device)
+{
+    _addField(*device.getInputContainer(), ReplicationReason::kDeviceTransfer);
+    _addField(*device.getOutputContainer(), ReplicationReason::kDeviceTransfer);
+}
+
+void ReplicationRules::disableDeviceTransfer(QvExtension& device)
+{
+    _removeField(*device.getOutputContainer(), ReplicationReason::kDeviceTransfer);
+    _removeField(*device.getInputContainer(), ReplicationReason::kDeviceTransfer);
+}
+
+} // namespace QvSim

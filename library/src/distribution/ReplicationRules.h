@@ -1,0 +1,77 @@
+#pragma once
+
+#include "QvData/DelegateConnection.h"
+#include "QvData/Reference.h"
+#include "ReplicationReason.h"
+#include "application/eApplicationMode.h"
+
+#include <unordered_map>
+#include <vector>
+
+namespace Qv {
+class QvConnectionBase;
+}
+
+namespace QvSim {
+
+class FieldOwnership;
+class QvExtension;
+class ReplicatedFields;
+struct ReplicationContext;
+
+/// Decides which fields are replicated, as content and its connections come and go:
+/// - an input or output that feeds a field of any extension, but for parameters, which follow outputs while editing;
+/// - fields of an object's interface (QvQHLInterface) once they are changed, as what lies within the object follows
+///   them;
+/// - inputs that carry kMetadataReplicated, while editing;
+/// - all inputs and outputs of a device that is being calibrated.
+///
+/// A master writes these into its frames; on the other processes they may be taken over. Belongs to the simulation
+/// thread.
+class ReplicationRules
+{
+public:
+    ReplicationRules(ReplicationContext& context, ReplicatedFields& fields, FieldOwnership& ownership);
+    ~ReplicationRules();
+    ReplicationRules(ReplicationRules const&) = delete;
+    ReplicationRules& operator=(ReplicationRules const&) = delete;
+
+    void _onExtensionAdded(QvExtension& extension);
+    void _onExtensionRemoved(QvExtension& extension);
+    void _addConnection(Qv::QvConnectionBase const& connection);
+    void _removeConnection(Qv::QvConnectionBase const& connection);
+    void onApplicationModeChange(eApplicationMode previous, eApplicationMode next);
+
+    void enableDeviceTransfer(QvExtension& device);
+    void disableDeviceTransfer(QvExtension& device);
+
+private:
+    struct Replicated
+    {
+        QvData::FieldBase const* field = nullptr;
+        bool isInterface = false;
+    };
+
+    using Fields = std::vector<QvData::Reference<QvData::FieldBase const>>;
+
+    Replicated replicatedBy(Qv::QvConnectionBase const& connection) const;
+    void _addField(QvData::FieldBase const& field, ReplicationReason reason);
+    void _removeField(QvData::FieldBase const& field, ReplicationReason reason);
+    void _addQhlField(QvData::FieldBase const& field);
+    void _removeQhlField(QvData::FieldBase const& field);
+    void _onQHLFieldChanged(QvData::FieldBase const& field);
+    void _addFieldObserverWithMetadata(QvData::FieldBase const& field, Fields& marked);
+    void endQhlFieldObserver(QvData::FieldBase const& field);
+    void forgetQhlFields(QvData::FieldBase const& field);
+    void waitForChanges();
+
+    ReplicationContext& m_context;
+    ReplicatedFields& m_fields;
+    FieldOwnership& m_ownership;
+    std::unordered_map<QvExtension const*, Fields> mMetadataFields;
+    /// Not changed yet.
+    std::unordered_map<QvData::FieldBase const*, QvData::DelegateConnection> mQhlFieldObservers;
+    Fields mChangedQhlFields;
+};
+
+} // namespace QvSim

@@ -1,0 +1,128 @@
+#include "FuzzTarget.h"
+#include "QvData/ExtensionField.h"
+#include "QvData/FieldArray.h"
+#include "QvData/Vector.h"
+#include "distribution/QvContentSerialization.h"
+#include "distribution/SlaveData.h"
+#include "events/QvEventDispatcher.h"
+#include "events/QvSimEventID.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "objects/QvContentDispatcher.h"
+#include "objects/QvObject.h"
+
+#include <cstring>
+#include <stdexcept>
+
+namespace {
+
+using namespace QvData;
+using namespace QvSim;
+
+/// One of each kind of record.
+struct Inputs : Container
+{
+    explicit Inputs(Container* parent)
+        : Container(Qv::QvID("all"), parent)
+    {
+        setMetadata(kMetadataReplicated, true);
+        array.resize(2);
+        numbers.resize(3);
+        texts.resize(2);
+    }
+
+    FieldArray<Field<double>> array{Qv::QvID("array"), this};
+    Vector<double> numbers{Qv::QvID("numbers"), this};
+    Vector<std::string> texts{Qv::QvID("texts"), this};
+    Field<std::string> text{Qv::QvID("text"), this};
+    Field<QvExtension*> target{Qv::QvID("target"), this};
+};
+
+/// A process with one extension, whose inputs are all replicated.
+class Process
+{
+public:
+    explicit Process(QvContentSerialization::eNetworkMode mode)
+        : serialization(mode)
+        , inputs(m_extension->getInputContainer())
+        , last(Qv::QvID("last"), m_extension->getInputContainer())
+    {
+        last.setMetadata(kMetadataReplicated, true);
+        auto id = QvContentID::createFromWords(1, 2);
+        id.setFile(std::to_string(mode));
+        m_extension->_setContentID(id);
+        m_dispatcher->addExtension(m_extension.get());
+        serialization.setContent(m_dispatcher.get(), nullptr);
+    }
+
+    ~Process() { serialization.setContent(nullptr, nullptr); }
+
+    QvContentSerialization serialization;
+
+private:
+    Qv::QvSmartPtr<QvContentDispatcher> const m_dispatcher{new QvContentDispatcher};
+    Qv::QvSmartPtr<QvExtension> const m_extension{new QvExtension};
+
+public:
+    Inputs inputs;
+    Field<int> last;
+};
+
+SlaveData frameOf(std::string const& payload)
+{
+    SlaveData frame;
+    frame.mExtensionsBuffer.assign(payload.data(), payload.size());
+    frame.mExtensionsBytes = payload.size();
+    return frame;
+}
+
+std::string payloadOf(int value)
+{
+    Process master(QvContentSerialization::kMaster);
+    master.last.setValue(value);
+    master.inputs.text.setValue("text");
+    SlaveData frame;
+    master.serialization.saveContentState(frame);
+    return std::string(frame.mExtensionsBuffer.c_str(), frame.mExtensionsBytes);
+}
+
+/// The broken frame comes between two good ones.
+FuzzTarget const sFrames(
+    "replicationFrames", [] { return std::vector<std::string>{payloadOf(7)}; },
+    [](std::string const& input) {
+        static std::string const good = payloadOf(5);
+        Process slave(QvContentSerialization::kSlave);
+        SlaveData goodFrame = frameOf(good);
+        SlaveData brokenFrame = frameOf(input);
+        slave.serialization.restoreContentState(goodFrame);
+        slave.serialization.restoreContentState(brokenFrame);
+        bool const isRead = slave.last.getValue() == 7;
+        slave.serialization.restoreContentState(goodFrame);
+        if (slave.last.getValue() != 5) {
+            std::abort();
+        }
+        if (!isRead) {
+            throw std::runtime_error("damaged");
+        }
+    });
+
+/// A change holds the same as the start of a frame, but for the number of fields. What follows its field is no harm.
+std::string changeOf(int value)
+{
+    constexpr std::size_t kFirstExtension = 12;
+    constexpr std::size_t kCount = kFirstExtension + 17 + 16;
+    std::string const payload = payloadOf(value);
+    return payload.substr(kFirstExtension, kCount - kFirstExtension) + payload.substr(kCount + 1);
+}
+
+FuzzTarget const sChanges(
+    "replicationChanges", [] { return std::vector<std::string>{changeOf(7)}; },
+    [](std::string const& input) {
+        static std::int32_t const event = QvSimEventID::create("Extension Field Change Event", true);
+        Process slave(QvContentSerialization::kSlave);
+        QvEventDispatcher::sendEventLocallyImmediately(QvSimEvent(event, input.size(), input.data()));
+        if (slave.last.getValue() != 7 && slave.inputs.text.getValue() != "text") {
+            throw std::runtime_error("damaged");
+        }
+    });
+
+} // namespace
