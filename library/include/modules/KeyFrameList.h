@@ -77,6 +77,10 @@ public:
 private:
     void onKeyFrameResponse(QvSim::EventData const& data);
     void onListResponse(QvSim::EventData const& data);
+    void append(KeyFrame const& keyFrame);
+    void takeStatus(eStatus status);
+    template <class Call>
+    void notify(Call const& call);
 
     std::string m_name;
     bool m_persisted;

@@ -24,6 +24,7 @@
 #include "events/QvEventDispatcher.h"
 #include "extensions/QvExtensionFactory.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "modules/KeyFrameModule.h"
 #include "monitoring/MetricsManagerImplementation.h"
 #include "monitoring/ProcessMonitorModule.h"
 #include "monitoring/ProfilerModule.h"
@@ -152,6 +153,7 @@ void ApplicationObject::createInternalModules(ApplicationContextData& services)
     m_connectionModule = addInternal(ConnectionModule::create(), "Connection Module");
     m_processMonitorModule = addInternal(Monitoring::ProcessMonitorModule::create(), "ProcessMonitor Module");
     services.m_simulatorMonitor = m_processMonitorModule.get();
+    services.m_keyFrameManager = addInternal(QvContent::KeyFrameModule::create(), "KeyFrame Module").get();
     m_profilerModule = addInternal(ProfilerModule::create(), "Profiler Module");
     services.m_profiler = m_profilerModule.get();
     services.m_metricsManager = addInternal(MetricsManagerImplementation::create(), "Metrics Manager").get();

@@ -1,0 +1,415 @@
+#include "modules/KeyFrameModule.h"
+
+#include "../application/TestApplication.h"
+#include "../objects/TestContent.h"
+#include "RecordedLog.h"
+#include "TemporaryFolder.h"
+#include "application/QvSimulatorModule.h"
+#include "events/EventManagerInternal.h"
+#include "modules/KeyFrameEvents.h"
+#include "objects/IContent.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <fstream>
+#include <iterator>
+#include <thread>
+
+using namespace QvContent;
+using QvSim::QvUuid;
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+/// Writes down what a list tells.
+class Diary : public KeyFrameList::Listener
+{
+public:
+    void onKeyFrameSaved(KeyFrameList::eErrorCode error, KeyFrame const& keyFrame) override
+    {
+        write("saved", error);
+        saved = keyFrame;
+    }
+
+    void onKeyFrameRestored(KeyFrameList::eErrorCode error, KeyFrame const&, std::string const&) override
+    {
+        write("restored", error);
+    }
+
+    void onKeyFrameRemoved(KeyFrameList::eErrorCode error, KeyFrame const&) override { write("removed", error); }
+
+    void onCleared() override { entries.push_back("cleared"); }
+
+    void onStatusChanged(KeyFrameList::eStatus status) override { write("status", status); }
+
+    std::vector<std::string> take() { return std::exchange(entries, {}); }
+
+    KeyFrame saved;
+    std::vector<std::string> entries;
+
+private:
+    void write(char const* what, int number) { entries.push_back(what + (" " + std::to_string(number))); }
+};
+
+/// What holds it is content, which the application captures.
+class Plant : public TestContent::Box, public QvSim::IContent
+{
+public:
+    using Box::Box;
+    ~Plant() override = default;
+};
+
+/// Each frame depends on the one before.
+class Filling : public QvSim::ISimulatorModule
+{
+public:
+    explicit Filling(QvSim::QvSimulatorModule* proxy)
+        : ISimulatorModule(proxy, 0)
+    {
+    }
+
+    void onExtensionAdded(QvSim::QvExtension* extension) override
+    {
+        if (QvSim::implementationAs<TestContent::Pump>(extension)) {
+            _addManagedExtension(extension);
+        }
+    }
+
+    void onUpdate(QvSim::eApplicationMode) override
+    {
+        for (auto const& extension : getModuleProxy()->getManagedExtensions()) {
+            auto& pump = TestContent::pumpOf(extension.get());
+            pump.flow = pump.flow.getValue() + pump.speed.getValue();
+        }
+    }
+};
+
+class KeyFrameModuleTest : public testing::Test
+{
+protected:
+    KeyFrameModuleTest() { restart(); }
+
+    void restart()
+    {
+        lists.clear();
+        application.reset();
+        application.emplace();
+        Qv::QvSmartPtr<QvSim::QvSimulatorModule> const module(new QvSim::QvSimulatorModule(1, 1, 1));
+        (*application)->insertModule(QvSim::QvSmartInterface<QvSim::ISimulatorModule>(new Filling(module.get())));
+        // The same content in every run.
+        Qv::QvSmartPtr<QvSim::QvObject> const plant(new QvSim::QvObject);
+        new Plant(plant.get());
+        plant->_setContentID(plantID);
+        pump = TestContent::makePump("pump");
+        pump->_setContentID(pumpID);
+        plant->add(pump.get());
+        (*application)->add(plant.get());
+        manager().setGlobalPath(folder.directory().toNativePath());
+        runFrames(2);
+    }
+
+    KeyFrameManager& manager() { return *(*application)->getApplicationContext().getKeyFrameManager(); }
+
+    void runFrames(int count)
+    {
+        for (int frame = 0; frame < count; ++frame) {
+            (*application)->update();
+        }
+    }
+
+    /// Runs frames until the list has told something new.
+    std::vector<std::string> nextEntries(Diary& diary)
+    {
+        runUntil([&] { return !diary.entries.empty(); });
+        return diary.take();
+    }
+
+    template <class Condition>
+    void runUntil(Condition const& condition)
+    {
+        auto const deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+        while (!condition() && std::chrono::steady_clock::now() < deadline) {
+            (*application)->update();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_TRUE(condition());
+    }
+
+    /// Opened, with its first entry taken.
+    KeyFrameList& open(std::string const& name, bool persisted, Qv::QvSmartPtr<Diary> const& diary)
+    {
+        lists.push_back(manager().createKeyFrameList(name, persisted));
+        lists.back()->registerListener(diary.get());
+        nextEntries(*diary);
+        return *lists.back();
+    }
+
+    KeyFrame save(KeyFrameList& list, Diary& diary)
+    {
+        QvUuid const uuid = list.saveKeyFrame();
+        EXPECT_THAT(nextEntries(diary), ElementsAre("saved 0"));
+        EXPECT_EQ(diary.saved.getUuid(), uuid);
+        return diary.saved;
+    }
+
+    QvPlatform::Directory folderOf(char const* list) { return folder.directory().directory(list); }
+
+    /// The flow in the next frames.
+    std::vector<double> record()
+    {
+        std::vector<double> flows;
+        for (int frame = 0; frame < 5; ++frame) {
+            runFrames(1);
+            flows.push_back(TestContent::pumpOf(pump.get()).flow.getValue());
+        }
+        return flows;
+    }
+
+    QvSim::QvContentID const plantID = QvSim::QvContentID::createUnique();
+    QvSim::QvContentID const pumpID = QvSim::QvContentID::createUnique();
+    TemporaryFolder folder;
+    std::optional<TestApplication> application;
+    Qv::QvSmartPtr<QvSim::QvExtension> pump;
+    std::vector<Qv::QvSmartPtr<KeyFrameList>> lists;
+};
+
+} // namespace
+
+TEST_F(KeyFrameModuleTest, bringsValuesFrameAndTimeBack)
+{
+    for (bool const persisted : {false, true}) {
+        Qv::QvSmartPtr<Diary> const diary(new Diary);
+        KeyFrameList& list = open(persisted ? "disk" : "memory", persisted, diary);
+        EXPECT_EQ(list.getStatus(), KeyFrameList::kValid);
+
+        TestContent::pumpOf(pump.get()).speed = 5;
+        TestContent::pumpOf(pump.get()).temperature = 80;
+        KeyFrame const keyFrame = save(list, *diary);
+        EXPECT_EQ(list.getKeyFrame(keyFrame.getUuid()).getFrame(), keyFrame.getFrame());
+        while ((*application)->getFrame() < keyFrame.getFrame() + 20) {
+            runFrames(1);
+        }
+        auto const flows = record();
+
+        TestContent::pumpOf(pump.get()).speed = 1;
+        TestContent::pumpOf(pump.get()).temperature = 20;
+        std::uint32_t const frame = (*application)->getFrame();
+        EXPECT_GT(frame, keyFrame.getFrame());
+        std::uint32_t restoredAt = 0;
+        double restoredTime = -1;
+        auto const listener = manager().registerKeyFrameRestoredListener([&](auto const&, auto, auto const&) {
+            restoredAt = (*application)->getFrame();
+            restoredTime = (*application)->getSimulationTime();
+        });
+        list.restore(keyFrame);
+        EXPECT_THAT(nextEntries(*diary), ElementsAre("restored 0"));
+        EXPECT_EQ(restoredAt, keyFrame.getFrame());
+        EXPECT_EQ(restoredTime, keyFrame.getTime());
+        EXPECT_EQ(TestContent::pumpOf(pump.get()).speed.getValue(), 5);
+        EXPECT_EQ(TestContent::pumpOf(pump.get()).temperature, 80);
+        while ((*application)->getFrame() < keyFrame.getFrame() + 20) {
+            runFrames(1);
+        }
+        EXPECT_EQ(record(), flows) << "the same next frames as the first time";
+    }
+}
+
+TEST_F(KeyFrameModuleTest, keepsPersistedListsForTheNextRun)
+{
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    KeyFrameList& list = open("lessons", true, diary);
+    TestContent::pumpOf(pump.get()).speed = 5;
+    KeyFrame const first = save(list, *diary);
+    KeyFrame const second = save(list, *diary);
+    list.remove(first);
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("removed 0"));
+    EXPECT_THAT(list.getKeyFrames(), ElementsAre(second));
+
+    restart();
+    KeyFrameList& again = open("lessons", false, diary);
+    EXPECT_TRUE(again.isPersisted());
+    ASSERT_THAT(again.getKeyFrames(), ElementsAre(second));
+    EXPECT_EQ(again.getKeyFrames()[0].getTime(), second.getTime());
+    again.restore(second);
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("restored 0"));
+    EXPECT_EQ(TestContent::pumpOf(pump.get()).speed.getValue(), 5);
+
+    again.clear();
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("cleared"));
+    EXPECT_THAT(folderOf("lessons").files(), ElementsAre(folderOf("lessons").file("index")));
+}
+
+TEST_F(KeyFrameModuleTest, saysWhyItRefuses)
+{
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    KeyFrameList& list = open("list", false, diary);
+    list.restore(KeyFrame(QvUuid()));
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("restored 1"));
+    list.remove(KeyFrame(QvUuid()));
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("removed 1"));
+
+    KeyFrame const keyFrame = save(list, *diary);
+    (*application)->_setApplicationMode(QvSim::eApplicationMode::kPlayback);
+    list.saveKeyFrame();
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("saved 8"));
+    list.restore(keyFrame);
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("restored 8"));
+    (*application)->_setApplicationMode(QvSim::eApplicationMode::kSimulating);
+
+    bool isGone = false;
+    manager().removeKeyFramesList(
+        "list", [&](auto error, auto const&) { isGone = error == 0; }, 0);
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("status 4"));
+    EXPECT_TRUE(isGone);
+    list.saveKeyFrame();
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("saved 2"));
+}
+
+TEST_F(KeyFrameModuleTest, listsAllListsAndFollowsAChangeOfTheirFolder)
+{
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    open("memory", false, diary);
+    KeyFrameList const& list = open("disk", true, diary);
+    folder.write("no list/file");
+
+    auto const names = [&] {
+        std::optional<std::vector<std::string>> answer;
+        manager().getKeyFramesLists([&](auto, auto const& listed) { answer = listed; }, 0);
+        runUntil([&] { return answer.has_value(); });
+        return answer.value_or(std::vector<std::string>());
+    };
+    EXPECT_THAT(names(), UnorderedElementsAre("disk", "memory"));
+
+    TemporaryFolder other;
+    EXPECT_FALSE(manager().setGlobalPath(other.directory().directory("missing").toNativePath()));
+    EXPECT_TRUE(manager().setGlobalPath(other.directory().toNativePath()));
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("status 2"));
+    EXPECT_TRUE(list.getKeyFrames().empty());
+    EXPECT_THAT(names(), ElementsAre("memory"));
+    EXPECT_TRUE(folderOf("disk").file("index").exists());
+}
+
+TEST_F(KeyFrameModuleTest, tellsWhoeverWaitsForAnAnswerThatNeverComes)
+{
+    std::vector<int> errors;
+    auto const note = [&](auto error, auto const&) { errors.push_back(error); };
+    // Nobody answers for a list that does not exist.
+    manager().removeKeyFramesList("missing", note, 1);
+    runFrames(3);
+    EXPECT_TRUE(errors.empty());
+    runUntil([&] { return !errors.empty(); });
+    EXPECT_THAT(errors, ElementsAre(KeyFrameManager::kTimeout));
+}
+
+TEST_F(KeyFrameModuleTest, touchesNothingOutsideItsOwnFiles)
+{
+    auto const kept = folder.write("lessons/notes.txt");
+    auto const outside = folder.write("outside/file");
+    QvPlatform::Filesystem::create(folderOf("lists"));
+    manager().setGlobalPath(folderOf("lists").toNativePath());
+
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    for (char const* const name : {"../outside", "", ".", "..", "a/b"}) {
+        KeyFrameList& list = open(name, true, diary);
+        EXPECT_EQ(list.getStatus(), KeyFrameList::kInvalidFolder) << name;
+        list.saveKeyFrame();
+        EXPECT_THAT(nextEntries(*diary), ElementsAre("saved 6")) << "kept in memory only";
+        EXPECT_EQ(list.getKeyFrames().size(), 1u);
+        manager().removeKeyFramesList(name);
+        EXPECT_THAT(nextEntries(*diary), ElementsAre("status 4"));
+    }
+    EXPECT_TRUE(outside.exists());
+    EXPECT_TRUE(folderOf("lists").files().empty());
+    EXPECT_TRUE(folderOf("lists").directories().empty());
+
+    manager().setGlobalPath(folder.directory().toNativePath());
+    save(open("lessons", true, diary), *diary);
+    manager().removeKeyFramesList("lessons");
+    nextEntries(*diary);
+    runFrames(2);
+    EXPECT_THAT(folderOf("lessons").files(), ElementsAre(kept));
+}
+
+TEST_F(KeyFrameModuleTest, setsADamagedIndexAside)
+{
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    KeyFrameList& list = open("lessons", true, diary);
+    KeyFrame const first = save(list, *diary);
+    save(list, *diary);
+    auto const index = folderOf("lessons").file("index").toNativePath();
+    std::ifstream stream(index, std::ios::binary);
+    std::string const whole(std::istreambuf_iterator<char>(stream), {});
+
+    struct
+    {
+        std::string bytes;
+        std::size_t keyFrames;
+    } const cases[] = {
+        {whole.substr(0, whole.size() - 1), 1}, // cut in the second one
+        {whole.substr(0, 2), 0},
+        {"other version" + whole, 0},
+        {whole.substr(0, 4) + "\xff\xff\xff\x7f" + whole.substr(8), 2},
+    };
+    for (auto const& [bytes, keyFrames] : cases) {
+        restart();
+        std::ofstream(index, std::ios::binary) << bytes;
+        RecordedLog const log;
+        KeyFrameList& damaged = open("lessons", true, diary);
+        EXPECT_EQ(damaged.getKeyFrames().size(), keyFrames);
+        save(damaged, *diary);
+        std::ifstream aside(index + ".bak", std::ios::binary);
+        EXPECT_EQ(std::string(std::istreambuf_iterator<char>(aside), {}), bytes);
+    }
+}
+
+TEST_F(KeyFrameModuleTest, storesOneStateInAFileOfItsOwn)
+{
+    auto const file = folder.directory().file("state").toNativePath();
+    TestContent::pumpOf(pump.get()).speed = 5;
+    ASSERT_TRUE(manager().storeKeyFrameToFile(file));
+    while (manager().getStoredKeyFrameStatus() == KeyFrameManager::kStoreInProgress) {
+        std::this_thread::yield();
+    }
+    EXPECT_EQ(manager().getStoredKeyFrameStatus(), KeyFrameManager::kStoreDone);
+
+    EXPECT_FALSE(manager().storeKeyFrameToFile(file));
+    EXPECT_EQ(manager().getStoredKeyFrameStatus(), KeyFrameManager::kStoreFileExists);
+    EXPECT_FALSE(manager().storeKeyFrameToFile("state"));
+    EXPECT_EQ(manager().getStoredKeyFrameStatus(), KeyFrameManager::kStorePathNotAbsolute);
+    EXPECT_FALSE(manager().storeKeyFrameToFile(folder.directory().file("missing/state").toNativePath()));
+    EXPECT_EQ(manager().getStoredKeyFrameStatus(), KeyFrameManager::kStoreFailed);
+
+    TestContent::pumpOf(pump.get()).speed = 1;
+    EXPECT_FALSE(manager().restoreKeyFrameFromFile(folder.write("text", "no state").toNativePath()));
+    EXPECT_TRUE(manager().restoreKeyFrameFromFile(file));
+    EXPECT_EQ(TestContent::pumpOf(pump.get()).speed.getValue(), 5);
+}
+
+TEST_F(KeyFrameModuleTest, restoresTheInternalKeyFrame)
+{
+    auto const send = [&](auto const&... values) {
+        QvSim::EventData data;
+        (data << ... << values);
+        QvSim::EventManagerInternal::sendEventLocallyImmediately(KeyFrameInternalEvent, data);
+    };
+    auto& content = TestContent::pumpOf(pump.get());
+    send(int(kInternalRestore), 1); // nothing is captured yet
+    EXPECT_GT((*application)->getFrame(), 0u);
+
+    content.speed = 5;
+    content.flow = 7;
+    send(int(kInternalCapture));
+    for (bool const all : {false, true}) {
+        content.speed = 1;
+        content.flow = 1;
+        runFrames(1);
+        all ? send(int(kInternalRestore), 1) : send(int(kInternalRestore));
+        EXPECT_EQ(content.flow.getValue(), 7);
+        EXPECT_EQ(content.speed.getValue(), all ? 5 : 1);
+        EXPECT_EQ((*application)->getFrame(), 0u);
+        EXPECT_EQ((*application)->getSimulationTime(), 0);
+    }
+}
