@@ -1,6 +1,10 @@
 #include "QvPlatform/QvPlugin.h"
+#include "application/ApplicationConfigImplementation.h"
+#include "application/Simulator.h"
+#include "application/SimulatorApplication.h"
 #include "connections/ConnectionContainerExtension.h"
 #include "extensions/RegisterType.h"
+#include "stations/QvSeat.h"
 #include "training/Equipment.h"
 #include "training/QvQHLInterface.h"
 
@@ -24,4 +28,8 @@ QV_PLUGIN_INITIALIZE()
     add<QvSim::QvExtension, QvContent::SubEquipment>();
     add<QvSim::QvObject, QvContent::SubEquipmentType>();
     add<QvSim::QvExtension, QvSim::QvQHLInterface>();
+    add<QvSim::QvObject, QvSim::ApplicationConfigImplementation>();
+    add<QvSim::QvObject, QvSim::Simulator>();
+    add<QvSim::QvExtension, QvSim::SimulatorApplication>();
+    add<QvSim::QvExtension, QvSim::QvSeat>();
 }

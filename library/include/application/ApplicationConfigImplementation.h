@@ -1,5 +1,6 @@
 #pragma once
 
+#include "QvData/DelegateConnection.h"
 #include "application/ApplicationConfig.h"
 #include "application/ApplicationConfigObjectListener.h"
 #include "objects/IAcceptSimulatorModule.h"
@@ -48,7 +49,7 @@ public:
 
 private:
     /// The setup that this one is a node of; null for a main setup.
-    ApplicationConfig* getMainSetup() const;
+    ApplicationConfigImplementation* getMainSetup() const;
     void onParameterChanged(QvData::FieldBase const& parameter) const;
 
     Qv::QvArray<Qv::QvSmartPtr<QvExtension>> m_extensions;
@@ -58,6 +59,7 @@ private:
     ApplicationConfigObjectListener m_listener;
     /// False while stored values are pushed into the fields.
     bool m_isLoaded = true;
+    QvData::DelegateConnection m_parameterObserver;
 };
 
 } // namespace QvSim

@@ -26,7 +26,7 @@ public:
     /// Where a simulator's data lies when nobody says otherwise.
     static std::string const kDefaultDataStorePath;
 
-    Simulator(QvObject* proxy, int version);
+    explicit Simulator(QvObject* proxy, int version = 0);
     ~Simulator() override;
 
     /// Setups only as instances, whose definitions lie in files of their own.

@@ -18,7 +18,7 @@ public:
     static QvFactoryKey const kFactoryKey;
     static Qv::QvID const kFieldTypeId;
 
-    SimulatorApplication(QvExtension* proxy, int version);
+    explicit SimulatorApplication(QvExtension* proxy, int version = 0);
     ~SimulatorApplication() override;
 
     QvData::Field<std::string> m_hostname;

@@ -1,0 +1,108 @@
+// How a setup takes over the content and the changed settings of another one.
+
+#include "QvData/ContainerDiff.h"
+#include "QvData/ExtensionField.h"
+#include "QvData/Reference.h"
+#include "application/ApplicationConfigImplementation.h"
+#include "extensions/QvExtensionFactory.h"
+#include "objects/ExtensionTree.h"
+#include "stations/QvSeat.h"
+
+#include <unordered_map>
+
+namespace QvSim {
+
+namespace {
+
+using PointerField = QvData::Field<QvExtension*>;
+/// From a child of the other setup to the extension here that took its settings.
+using Counterparts = std::unordered_map<QvExtension const*, QvExtension*>;
+
+void mergeChanges(
+    char const* name, QvData::Container const& defaults, QvData::Container const& from, QvData::Container& to)
+{
+    QvData::ContainerDiff changes(name, nullptr);
+    changes.diff(defaults, from);
+    changes.apply(to);
+}
+
+/// Hands over what the one extension changed of its defaults.
+void mergeSettings(QvExtension const& from, QvExtension& to)
+{
+    auto const fresh = QvExtensionFactory::create(from.getCreationKey());
+    if (fresh) {
+        mergeChanges("inputsDiff", *fresh->getInputContainer(), *from.getInputContainer(), *to.getInputContainer());
+        mergeChanges("appConfigParamsDiff", *fresh->getParameterContainer(), *from.getParameterContainer(),
+            *to.getParameterContainer());
+    }
+}
+
+void collectPointers(QvData::Container const& container, std::vector<QvData::Reference<PointerField>>& pointers)
+{
+    for (QvData::FieldBase* const field : container) {
+        if (auto* const pointer = dynamic_cast<PointerField*>(field)) {
+            pointers.emplace_back(pointer);
+        } else if (field->getType() == QvData::Types::kContainerType) {
+            collectPointers(static_cast<QvData::Container&>(*field), pointers);
+        }
+    }
+}
+
+/// What pointed at a child of the other setup now points at its counterpart.
+void redirectPointers(QvExtension* top, Counterparts const& counterparts)
+{
+    // Observers of the first may change the others.
+    std::vector<QvData::Reference<PointerField>> pointers;
+    visitExtensions(top, [&](QvExtension* extension) {
+        collectPointers(*extension->getInputContainer(), pointers);
+        collectPointers(*extension->getParameterContainer(), pointers);
+    });
+    for (auto const& pointer : pointers) {
+        auto const counterpart = pointer ? counterparts.find(pointer->getValue()) : counterparts.end();
+        if (counterpart != counterparts.end()) {
+            *pointer = counterpart->second;
+        }
+    }
+}
+
+} // namespace
+
+void ApplicationConfigImplementation::merge(Handle other)
+{
+    if (!other) {
+        return;
+    }
+    Handle const source(other.getObject()->clone());
+    if (!source) {
+        return;
+    }
+    mergeSettings(*source.getExtension(), *getProxy());
+
+    QvObject& target = *getObjectProxy();
+    std::vector<Qv::QvSmartPtr<QvExtension>> moved;
+    Counterparts counterparts;
+    for (auto const& child : holdChildren(*source.getObject())) {
+        bool const isMoved = implementationAs<ApplicationConfig>(child.get()) ||
+                             implementationAs<QvSeat>(child.get()) || child->getCreationKey().uuid.isNull();
+        auto const found =
+            isMoved ? Qv::QvArray<QvExtension*>() : target.findExtensionsByKey(child->getCreationKey(), true);
+        for (QvExtension* const counterpart : found) {
+            mergeSettings(*child, *counterpart);
+            counterparts[child.get()] = counterpart;
+        }
+        if (found.empty()) {
+            moved.push_back(child);
+        }
+    }
+    for (auto const& child : moved) {
+        source.getObject()->remove(child.get());
+        if (implementationAs<QvSeat>(child.get())) {
+            addSeat(child);
+        } else {
+            target.add(child.get());
+        }
+    }
+    redirectPointers(&target, counterparts);
+}
+
+} // namespace QvSim
