@@ -12,7 +12,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <chrono>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
 #include <fstream>
 #include <iterator>
 #include <thread>
@@ -168,8 +174,8 @@ protected:
         return flows;
     }
 
-    QvSim::QvContentID const plantID = QvSim::QvContentID::createUnique();
-    QvSim::QvContentID const pumpID = QvSim::QvContentID::createUnique();
+    QvSim::QvContentID const plantID = QvSim::QvContentID::createFromUuid(QvUuid::createFromName("plant"));
+    QvSim::QvContentID const pumpID = QvSim::QvContentID::createFromUuid(QvUuid::createFromName("pump"));
     TemporaryFolder folder;
     std::optional<TestApplication> application;
     Qv::QvSmartPtr<QvSim::QvExtension> pump;
@@ -412,4 +418,46 @@ TEST_F(KeyFrameModuleTest, restoresTheInternalKeyFrame)
         EXPECT_EQ((*application)->getFrame(), 0u);
         EXPECT_EQ((*application)->getSimulationTime(), 0);
     }
+}
+
+/// No test of its own: the next one runs it as a process and kills that.
+TEST_F(KeyFrameModuleTest, DISABLED_savesUntilItIsKilled)
+{
+    manager().setGlobalPath(std::getenv("KEY_FRAMES"));
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    KeyFrameList& list = open("lessons", true, diary);
+    for (;;) {
+        list.saveKeyFrame();
+        if (list.getKeyFrames().size() > 5) {
+            list.remove(list.getKeyFrames()[0]);
+        }
+        runFrames(1);
+    }
+}
+
+TEST_F(KeyFrameModuleTest, keepsTheOldListOrTheNewOneWhenItsProcessIsKilled)
+{
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    for (int round = 0; round < 20; ++round) {
+        pid_t const process = fork();
+        if (process == 0) {
+            setenv("KEY_FRAMES", folder.directory().toNativePath().c_str(), 1);
+            std::freopen("/dev/null", "w", stdout);
+            execl("/proc/self/exe", "keyframes", "--gtest_also_run_disabled_tests", "--gtest_filter=*UntilItIsKilled",
+                nullptr);
+            _exit(1);
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(60 + 7 * round));
+        kill(process, SIGKILL);
+        waitpid(process, nullptr, 0);
+
+        restart();
+        KeyFrameList& list = open("lessons", true, diary);
+        for (KeyFrame const& keyFrame : list.getKeyFrames()) {
+            list.restore(keyFrame);
+            EXPECT_THAT(nextEntries(*diary), ElementsAre("restored 0"));
+        }
+        EXPECT_FALSE(folderOf("lessons").file("index.bak").exists()) << "there was a damaged list";
+    }
+    EXPECT_FALSE(lists.back()->getKeyFrames().empty());
 }
