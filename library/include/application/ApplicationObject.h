@@ -40,6 +40,7 @@ class NetworkConfiguration;
 class ProfilerModule;
 class QvContentDispatcher;
 class QvContentSerialization;
+class QvRoleSeatModule;
 class QvTimeSyncInterface;
 class SlaveData;
 
@@ -151,6 +152,7 @@ private:
     QvSmartInterface<Monitoring::ProcessMonitorModule> m_processMonitorModule;
     QvSmartInterface<ApplicationModule> m_applicationModule;
     QvSmartInterface<ConnectionModule> m_connectionModule;
+    QvSmartInterface<QvRoleSeatModule> m_roleSeatModule;
     QvData::DelegateConnection m_vSyncObserver;
     bool m_internalPhase = false;
     bool m_hasDynamicsEngine = false;

@@ -115,7 +115,7 @@ private:
     struct RoleRecord
     {
         QvData::DelegateConnection observer;
-        /// What is hidden from the application's modules on account of the role.
+        /// What is kept from the application's modules on account of the role, sorted.
         Features hidden;
     };
 
@@ -123,26 +123,28 @@ private:
     void removeRole(Role const& role);
     void addSeat(Seat const& seat);
     void removeSeat(Seat const& seat);
-    /// Carries out one change after the other: what a hook asks for has to wait until the present one is complete.
+    /// Carries out one change after the other: what a hook asks for waits until the present one is complete.
     void change(std::function<void()> step);
 
     bool _applyRole(Role const& role, Seat const& seat);
     bool _clearSeat(Seat const& seat);
     void _applyPreferredRole(Seat const& seat);
-    void applyPreferredRoles(std::vector<Seat> const& seats);
-    Role findPreferredRole(Seat const& seat) const;
-
     void _updateRoleExtensions(Role const& role);
     void showFeatures(Features const& features);
     void _ignoreAllRoles();
     void _unignoreAllRoles();
+    void giveToSeat(Device const& device);
+    /// Empty when the device is with the application.
+    Seat findHolder(Device const& device) const;
     void _ignoreDevice(Device const& device, Seat const& seat);
     void _unignoreDevice(Device const& device, Seat const& seat);
 
-    bool sendApplyRole(EventId event, QvRole const& role, QvSeat const& seat) const;
+    template <class Call>
+    void forEachRoleModule(Call const& call) const;
+    bool sendAssignment(EventId event, QvRole const& role, QvSeat const& seat) const;
     bool sendEvent(EventId event, EventData const& data) const;
 
-    /// Held for a moment only, never during a call to others.
+    /// Held to read from any thread, and to write; never during a call to others.
     mutable QvPlatform::Mutex m_mutex;
     std::vector<Role> m_roles;
     std::vector<Seat> m_seats;
@@ -154,6 +156,7 @@ private:
     Qv::QvSmartPtr<QvContentDispatcher> m_contentDispatcher;
     EventListenerList m_listeners;
     std::deque<std::function<void()>> m_changes;
+    bool m_isChanging = false;
 };
 
 } // namespace QvSim

@@ -1,6 +1,9 @@
 #pragma once
 
+#include "Qv/QvArray.h"
 #include "Qv/QvID.h"
+#include "Qv/QvSmartPtr.h"
+#include "QvData/DelegateConnection.h"
 #include "QvData/ExtensionField.h"
 #include "QvData/Field.h"
 #include "QvData/InterfaceFieldArray.h"
@@ -8,13 +11,20 @@
 #include "extensions/ISimulatorModule.h"
 #include "extensions/QvFactoryKey.h"
 #include "extensions/QvSmartInterface.h"
+#include "objects/ExtensionList.h"
+#include "objects/QvContentID.h"
 #include "stations/IDevice.h"
 
 #include <string>
+#include <vector>
 
 namespace QvSim {
 
-/// One operator station of a simulator: the modules and the devices with which one operator works. Belongs to the
+class QvContentDispatcher;
+class QvRole;
+
+/// One operator station of a simulator: the modules and the devices with which one operator works. What the role and
+/// seat module hides from the application it gives to a seat, whose modules alone are offered it. Belongs to the
 /// simulation thread.
 class QvSeat : public IExtension
 {
@@ -24,13 +34,41 @@ public:
     explicit QvSeat(QvExtension* proxy);
     ~QvSeat() override;
 
+    void onActive() override;
+    void onInactive() override;
+
     /// That of the seat's name.
     Qv::QvID getID() const;
+    /// Offers this seat's extensions to its modules.
+    QvContentDispatcher* getContentDispatcher() const;
+    /// All that the modules of this seat alone are offered.
+    Qv::QvArray<QvExtension*> getExtensions() const;
+    /// The devices that carry the name of this seat.
+    std::vector<QvContentID> getReferencedDevices() const;
+    /// Whether the seat lists the device.
+    bool isDeviceExclusive(QvSmartInterface<IDevice> const& device) const;
 
     /// Each module once.
     void addModule(QvSmartInterface<ISimulatorModule> const& module);
     void removeModule(QvSmartInterface<ISimulatorModule> const& module);
     void clearModules();
+
+    // For the role and seat module. A seat takes an extension once and gives back what it has taken, nothing else.
+
+    bool _hasExtension(QvExtension const* extension) const;
+    Qv::QvArray<Qv::QvSmartPtr<QvExtension>> _getTakenExtensions();
+    void _addExtension(QvExtension* extension);
+    void _removeExtension(QvExtension* extension);
+    void _applyRole(QvRole* role);
+    /// Gives back what the role listed when it was applied.
+    void _clearRole();
+    /// Takes a device that the seat lists.
+    void _applyDevice(QvSmartInterface<IDevice> const& device);
+    void _clearDevice(QvSmartInterface<IDevice> const& device);
+    /// Registers the listed modules that are in the application, and no others.
+    void _onUpdateModules();
+    /// The module leaves the application.
+    void _onRemoveModule(QvSmartInterface<ISimulatorModule> const& module);
 
     QvData::Field<QvExtension*> m_activeRole;
     QvData::FieldArray<QvData::Field<ISimulatorModule*>> m_modules;
@@ -39,6 +77,21 @@ public:
     QvData::Field<bool> m_applyFirstRole;
     /// As "parent.role", the most wanted first.
     QvData::FieldArray<QvData::Field<std::string>> m_preferredRoles;
+
+private:
+    using Modules = std::vector<QvSmartInterface<ISimulatorModule>>;
+
+    void _onUpdateDevices();
+    void _onUpdatePreferredRoles();
+
+    Qv::QvSmartPtr<QvContentDispatcher> m_contentDispatcher;
+    Modules m_registeredModules;
+    std::vector<QvContentID> m_referencedDevices;
+    QvData::DelegateConnection m_modulesObserver;
+    QvData::DelegateConnection m_nameObserver;
+    /// What the seat has taken.
+    ExtensionList<Qv::QvSmartPtr<QvExtension>> m_taken;
+    Qv::QvArray<Qv::QvSmartPtr<QvExtension>> m_roleFeatures;
 };
 
 } // namespace QvSim

@@ -33,6 +33,7 @@
 #include "objects/ExtensionTree.h"
 #include "objects/QvContentDispatcher.h"
 #include "objects/QvObject.h"
+#include "stations/QvRoleSeatModule.h"
 
 #include <algorithm>
 #include <limits>
@@ -151,6 +152,8 @@ void ApplicationObject::createInternalModules(ApplicationContextData& services)
 {
     m_applicationModule = addInternal(ApplicationModule::create(), "Application Module");
     m_connectionModule = addInternal(ConnectionModule::create(), "Connection Module");
+    m_roleSeatModule = addInternal(QvRoleSeatModule::create(), "RoleSeat Module");
+    services.m_roleSeatManager = m_roleSeatModule.get();
     m_processMonitorModule = addInternal(Monitoring::ProcessMonitorModule::create(), "ProcessMonitor Module");
     services.m_simulatorMonitor = m_processMonitorModule.get();
     services.m_keyFrameManager = addInternal(QvContent::KeyFrameModule::create(), "KeyFrame Module").get();
@@ -231,6 +234,7 @@ void ApplicationObject::onRemoveFromApplication(QvApplication* application)
     m_processMonitorModule = {};
     m_applicationModule = {};
     m_connectionModule = {};
+    m_roleSeatModule = {};
     m_internals.clear();
     services.m_applicationMode = eApplicationMode::kEditing;
 }
@@ -298,6 +302,9 @@ void ApplicationObject::addModule(QvExtension* extension)
     if (implementationAs<ISlaveDataPlayer>(extension)) {
         m_slaveDataPlayer = extension;
     }
+    if (!m_internalPhase) {
+        m_roleSeatModule->onModuleAdded(module);
+    }
 }
 
 void ApplicationObject::removeModule(QvExtension* extension)
@@ -311,6 +318,9 @@ void ApplicationObject::removeModule(QvExtension* extension)
         if (type == kGraphicsModule) {
             m_vSyncObserver.destroy();
             m_syncDoneByGraphicsModule = false;
+        }
+        if (!m_internalPhase) {
+            m_roleSeatModule->onModuleRemoved(module);
         }
         m_contentDispatcher->unRegisterModule(module);
         m_modules.eraseOnce(module);
@@ -343,6 +353,9 @@ void ApplicationObject::observeVSync(QvExtension* graphicsModule)
 
 void ApplicationObject::addContent(QvExtension* extension)
 {
+    if (implementationAs<IDevice>(extension)) {
+        m_roleSeatModule->onDeviceAdded(extension);
+    }
     m_contentDispatcher->addExtension(extension);
     if (!isChild(*extension)) {
         return;
@@ -369,6 +382,9 @@ void ApplicationObject::removeContent(QvExtension* extension)
     }
     m_contentDispatcher->removeExtension(extension);
     m_extensions.take(extension);
+    if (implementationAs<IDevice>(extension)) {
+        m_roleSeatModule->onDeviceRemoved(extension);
+    }
 }
 
 // Network

@@ -1,10 +1,13 @@
 #include "stations/QvSeat.h"
 
-#include "QvData/Metadata.h"
-#include "extensions/QvExtension.h"
+#include "ExtensionPointers.h"
+#include "Qv/AllSteps.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "objects/QvContentDispatcher.h"
+#include "objects/QvContentRegistry.h"
+#include "stations/QvRole.h"
 
-#include <algorithm>
-#include <memory>
+#include <utility>
 
 namespace QvSim {
 
@@ -13,29 +16,28 @@ QvFactoryKey const QvSeat::kFactoryKey{
 
 namespace {
 
-using ExtensionFields = QvData::FieldArray<QvData::Field<QvExtension*>>;
-
 void describe(QvData::FieldArrayBase& array, char const* description)
 {
     array.setDescription(description);
     array.setMetadata(QvData::kMetadataFieldArray, true);
 }
 
-void markElements(ExtensionFields& array)
+void markElements(ExtensionPointers& array)
 {
-    auto prototype = std::make_unique<QvData::Field<QvExtension*>>("default", nullptr);
-    prototype->setInterfaceId(array.getInterfaceId());
+    auto prototype = makePrototype(array);
     prototype->setMetadata(QvData::kMetadataArrayItem, true);
     array.setPrototype(std::move(prototype));
 }
 
-/// The index of the first element that points at the extension, or the number of elements.
-std::size_t indexOf(ExtensionFields const& array, QvExtension const* extension)
+template <class List, class Value>
+bool contains(List const& list, Value const& value)
 {
-    auto const& items = array.items();
-    auto const item =
-        std::find_if(items.begin(), items.end(), [&](auto const* field) { return field->getValue() == extension; });
-    return static_cast<std::size_t>(item - items.begin());
+    return std::find(list.begin(), list.end(), value) != list.end();
+}
+
+IDevice* findDevice(QvContentID const& id)
+{
+    return implementationAs<IDevice>(QvContentRegistry::getExtension(id));
 }
 
 } // namespace
@@ -47,6 +49,7 @@ QvSeat::QvSeat(QvExtension* proxy)
     , m_devices("Devices", proxy->getParameterContainer())
     , m_applyFirstRole("Apply first role", false, proxy->getParameterContainer())
     , m_preferredRoles("Preferred Roles", proxy->getParameterContainer())
+    , m_contentDispatcher(new QvContentDispatcher)
 {
     m_activeRole.setDescription("Role currently applied to this seat.");
     describe(m_modules.getArray(), "Modules of this seat.");
@@ -55,20 +58,43 @@ QvSeat::QvSeat(QvExtension* proxy)
     markElements(m_devices.getArray());
     m_applyFirstRole.setDescription("The first role added to the application will be applied to this seat.");
     describe(m_preferredRoles, "Role to be applied to this seat, in order of priority.");
+
+    m_preferredRoles.FieldBase::addObserver([this](QvData::FieldBase const&) { _onUpdatePreferredRoles(); });
+    auto const updateDevices = [this](QvData::FieldBase const&) { _onUpdateDevices(); };
+    m_devices.getArray().addObserver(updateDevices);
+    m_nameObserver = proxy->getFieldsContainer()->getNameField().addObserver(updateDevices);
 }
 
-QvSeat::~QvSeat() = default;
+QvSeat::~QvSeat()
+{
+    m_nameObserver.destroy();
+}
+
+void QvSeat::onActive()
+{
+    m_modulesObserver.destroy();
+    m_modulesObserver = m_modules.getArray().addObserver([this](QvData::FieldBase const&) { _onUpdateModules(); });
+    _onUpdateModules();
+}
+
+void QvSeat::onInactive()
+{
+    m_modulesObserver.destroy();
+}
 
 Qv::QvID QvSeat::getID() const
 {
     return Qv::QvID(getName());
 }
 
+// Modules
+
 void QvSeat::addModule(QvSmartInterface<ISimulatorModule> const& module)
 {
-    ExtensionFields& modules = m_modules.getArray();
+    ExtensionPointers& modules = m_modules.getArray();
     if (module && indexOf(modules, module.getExtension()) == modules.size()) {
         modules.add() = module.getExtension();
+        _onUpdateModules();
     }
 }
 
@@ -76,12 +102,165 @@ void QvSeat::removeModule(QvSmartInterface<ISimulatorModule> const& module)
 {
     if (module) {
         m_modules.getArray().remove(indexOf(m_modules.getArray(), module.getExtension()));
+        _onUpdateModules();
     }
 }
 
 void QvSeat::clearModules()
 {
     m_modules.getArray().clear();
+    _onUpdateModules();
+}
+
+void QvSeat::_onUpdateModules()
+{
+    Modules listed;
+    for (ExtensionPointer const* const item : m_modules.getArray().items()) {
+        QvSmartInterface<ISimulatorModule> const module(item->getValue());
+        if (module && module->getApplication() && !contains(listed, module)) {
+            listed.push_back(module);
+        }
+    }
+    // Modules that hear of content may change the list: only what it says by then counts.
+    Modules const former = std::exchange(m_registeredModules, listed);
+    for (auto const& module : former) {
+        if (!contains(m_registeredModules, module)) {
+            m_contentDispatcher->unRegisterModule(module);
+        }
+    }
+    for (auto const& module : listed) {
+        if (contains(m_registeredModules, module)) {
+            m_contentDispatcher->registerModule(module);
+        }
+    }
+}
+
+void QvSeat::_onRemoveModule(QvSmartInterface<ISimulatorModule> const& module)
+{
+    if (std::erase(m_registeredModules, module) > 0) {
+        m_contentDispatcher->unRegisterModule(module);
+    }
+}
+
+// Devices
+
+bool QvSeat::isDeviceExclusive(QvSmartInterface<IDevice> const& device) const
+{
+    auto const& items = m_devices.getArray().items();
+    return device && std::any_of(items.begin(), items.end(), [&](ExtensionPointer const* item) {
+        return item->getContentId() == device.getExtension()->getContentID();
+    });
+}
+
+void QvSeat::_onUpdateDevices()
+{
+    std::vector<QvContentID> listed;
+    for (ExtensionPointer const* const item : m_devices.getArray().items()) {
+        if (findDevice(item->getContentId())) {
+            listed.push_back(item->getContentId());
+        }
+    }
+    // The devices have observers, which may change the list: only what it says by then counts.
+    auto changed = std::exchange(m_referencedDevices, listed);
+    changed.insert(changed.end(), listed.begin(), listed.end());
+    for (QvContentID const& id : changed) {
+        if (IDevice* const device = findDevice(id)) {
+            device->m_deviceID.m_seatId = contains(m_referencedDevices, id) ? getName() : std::string();
+        }
+    }
+}
+
+void QvSeat::_onUpdatePreferredRoles()
+{
+    getProxy()->clearErrors();
+    for (std::size_t i = 0; i < m_preferredRoles.size(); ++i) {
+        std::string const& role = m_preferredRoles[i].getValue();
+        if (role.find('.') == std::string::npos) {
+            getProxy()->addError("Error: preferred Role at index " + std::to_string(i) + " '" + role +
+                                     "' is malformed, it should be in the form <Parent>.<role>",
+                false);
+        }
+    }
+}
+
+// What the role and seat module gives
+
+QvContentDispatcher* QvSeat::getContentDispatcher() const
+{
+    return m_contentDispatcher.get();
+}
+
+Qv::QvArray<QvExtension*> QvSeat::getExtensions() const
+{
+    return m_contentDispatcher->getAllExtensions();
+}
+
+std::vector<QvContentID> QvSeat::getReferencedDevices() const
+{
+    return m_referencedDevices;
+}
+
+bool QvSeat::_hasExtension(QvExtension const* extension) const
+{
+    return m_taken.contains(extension);
+}
+
+Qv::QvArray<Qv::QvSmartPtr<QvExtension>> QvSeat::_getTakenExtensions()
+{
+    return m_taken.get();
+}
+
+void QvSeat::_addExtension(QvExtension* extension)
+{
+    if (!extension || m_contentDispatcher->_contains(extension)) {
+        return;
+    }
+    m_taken.add(extension);
+    // First, so that whoever is offered the extension resolves references to it. The application's dispatcher ignores
+    // it only later, when it comes or goes: the registry counts below zero for that time.
+    QvContentRegistry::unignoreExtension(extension);
+    m_contentDispatcher->addExtension(extension);
+}
+
+void QvSeat::_removeExtension(QvExtension* extension)
+{
+    if (auto const taken = m_taken.take(extension)) {
+        Qv::AllSteps steps;
+        steps.run([&] { m_contentDispatcher->removeExtension(extension); });
+        steps.run([&] { QvContentRegistry::ignoreExtension(extension); });
+        steps.finish();
+    }
+}
+
+void QvSeat::_applyRole(QvRole* role)
+{
+    m_roleFeatures = role->getAllExtensions();
+    auto const features = m_roleFeatures;
+    for (auto const& feature : features) {
+        _addExtension(feature.get());
+    }
+    m_activeRole = role->getProxy();
+}
+
+void QvSeat::_clearRole()
+{
+    auto const features = std::exchange(m_roleFeatures, {});
+    for (auto const& feature : features) {
+        _removeExtension(feature.get());
+    }
+    m_activeRole = static_cast<QvExtension*>(nullptr);
+}
+
+void QvSeat::_applyDevice(QvSmartInterface<IDevice> const& device)
+{
+    if (isDeviceExclusive(device)) {
+        _addExtension(device.getExtension());
+    }
+}
+
+void QvSeat::_clearDevice(QvSmartInterface<IDevice> const& device)
+{
+    _removeExtension(device.getExtension());
 }
 
 } // namespace QvSim

@@ -1,0 +1,160 @@
+#include "stations/QvRole.h"
+
+#include "ExtensionPointers.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "objects/QvObject.h"
+
+namespace QvSim {
+
+QvFactoryKey const QvRole::kFactoryKey{
+    QvUuid("2e28c388-82a6-4942-a147-fc25e50485cc"), "Simulation", "Role", "QvFoundationPlugin"};
+
+namespace {
+
+QvUuid const kMechanism("A1925E56-1A20-4056-A71F-0C9044E65102");
+QvUuid const kScene("CB0B453A-390E-4BBD-A6BE-69563841E94A");
+
+/// Null when there is none of that type.
+QvObject const* ownerOfType(QvExtension const& extension, QvUuid const& type)
+{
+    QvObject const* const owner = extension.getOwner();
+    return owner && owner->getCreationKey().uuid == type ? owner : nullptr;
+}
+
+QvData::Field<std::string> const& nameFieldOf(QvExtension& extension)
+{
+    return extension.getFieldsContainer()->getNameField();
+}
+
+} // namespace
+
+QvRole::QvRole(QvExtension* proxy)
+    : IExtension(proxy, 0)
+    , m_preferredName("Preferred Name", proxy->getName(), proxy->getOutputContainer())
+    , m_extensions("Extensions", proxy->getParameterContainer())
+{
+    ExtensionPointers& extensions = m_extensions.getArray();
+    extensions.setMetadata(QvData::kMetadataFieldArray, true);
+    // The features are hidden from everybody but the seats of the role, and the role has to find them all the same.
+    auto prototype = makePrototype(extensions);
+    prototype->enableStrongReference(true);
+    extensions.setPrototype(std::move(prototype));
+
+    m_extensionsObserver = extensions.addObserver([this](QvData::FieldBase const&) { _updateErrors(); });
+    m_nameObserver = nameFieldOf(*proxy).addObserver([this](QvData::FieldBase const&) { _updatePreferredName(); });
+}
+
+QvRole::~QvRole()
+{
+    m_extensionsObserver.destroy();
+    m_nameObserver.destroy();
+    m_ownerNameObserver.destroy();
+}
+
+void QvRole::onAddToOwner(QvObject* owner)
+{
+    _updatePreferredName();
+    m_ownerNameObserver.destroy();
+    m_ownerNameObserver = nameFieldOf(*owner).addObserver([this](QvData::FieldBase const&) { _updatePreferredName(); });
+}
+
+void QvRole::onRemoveFromOwner(QvObject*)
+{
+    m_ownerNameObserver.destroy();
+    m_preferredName = getName();
+}
+
+void QvRole::onSynchronized(IExtension const&)
+{
+    _updateErrors();
+}
+
+// Features
+
+bool QvRole::add(QvSmartInterface<IRoleFeature> const& feature)
+{
+    if (!feature) {
+        return false;
+    }
+    m_extensions.getArray().add() = feature.getExtension();
+    return true;
+}
+
+void QvRole::remove(QvSmartInterface<IRoleFeature> const& feature)
+{
+    ExtensionPointers& extensions = m_extensions.getArray();
+    for (std::size_t index = 0; feature && (index = indexOf(extensions, feature.getExtension())) < extensions.size();) {
+        if (!extensions.remove(index)) {
+            return;
+        }
+    }
+}
+
+void QvRole::removeAt(unsigned long index)
+{
+    m_extensions.getArray().remove(index);
+}
+
+void QvRole::clear()
+{
+    m_extensions.getArray().clear();
+}
+
+unsigned long QvRole::getExtensionCount() const
+{
+    return m_extensions.size();
+}
+
+Qv::QvArray<QvExtension*> QvRole::getAll() const
+{
+    Qv::QvArray<QvExtension*> extensions;
+    for (ExtensionPointer const* const item : m_extensions.getArray().items()) {
+        extensions.push_back(item->getValue());
+    }
+    return extensions;
+}
+
+QvRole::Features QvRole::getAllExtensions() const
+{
+    Features features;
+    for (QvExtension* const extension : getAll()) {
+        features.emplace_back(extension);
+    }
+    return features;
+}
+
+void QvRole::_updateErrors()
+{
+    getProxy()->clearErrors();
+    if (indexOf(m_extensions.getArray(), nullptr) < m_extensions.size()) {
+        getProxy()->addError("Role '" + getName() + "'  has at least one invalid extension.\n", false);
+    }
+}
+
+// Names
+
+std::string QvRole::getPreferredName() const
+{
+    return m_preferredName.getValue();
+}
+
+void QvRole::_updatePreferredName()
+{
+    QvObject const* const owner = getProxy()->getOwner();
+    m_preferredName = (owner ? owner->getName() + "." : "") + getName();
+}
+
+Qv::QvID QvRole::getID() const
+{
+    std::string name;
+    if (QvObject const* const owner = getProxy()->getOwner()) {
+        QvObject const* const mechanism = ownerOfType(*getProxy(), kMechanism);
+        if (QvObject const* const scene = mechanism ? ownerOfType(*mechanism, kScene) : nullptr) {
+            name = scene->getName() + ".";
+        }
+        name += owner->getName() + ".";
+    }
+    return Qv::QvID(name + getName());
+}
+
+} // namespace QvSim

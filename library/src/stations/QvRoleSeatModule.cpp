@@ -1,0 +1,455 @@
+#include "stations/QvRoleSeatModule.h"
+
+#include "Qv/AllSteps.h"
+#include "Qv/FlagGuard.h"
+#include "QvPlatform/Log.h"
+#include "application/CreateInternal.h"
+#include "application/QvApplication.h"
+#include "events/EventData.h"
+#include "events/EventManagerInternal.h"
+#include "objects/QvContentDispatcher.h"
+#include "objects/QvContentRegistry.h"
+#include "stations/IAcceptRoleFeature.h"
+
+#include <algorithm>
+#include <iterator>
+#include <mutex>
+#include <utility>
+
+namespace QvSim {
+
+QvFactoryKey const QvRoleSeatModule::kInternalFactoryKey{
+    QvUuid("ea065054-b13f-48ff-b6c1-ddc53538b62e"), "Simulation", "RoleSeatModule", ""};
+
+EventId const QvRoleSeatModule::kApplyRoleEvent =
+    EventManagerInternal::createInternalEventId("Roles and Seats: Apply Role");
+EventId const QvRoleSeatModule::kRoleAppliedEvent =
+    EventManagerInternal::createInternalEventId("Roles and Seats: Role Applied");
+EventId const QvRoleSeatModule::kClearSeatEvent =
+    EventManagerInternal::createInternalEventId("Roles and Seats: Clear Seat");
+EventId const QvRoleSeatModule::kSeatClearedEvent =
+    EventManagerInternal::createInternalEventId("Roles and Seats: Seat Cleared");
+EventId const QvRoleSeatModule::kEnableEvent = EventManagerInternal::createInternalEventId("Roles and Seats: Enable");
+
+namespace {
+
+template <class T>
+bool contains(std::vector<QvSmartInterface<T>> const& list, QvSmartInterface<T> const& entry)
+{
+    return std::find(list.begin(), list.end(), entry) != list.end();
+}
+
+template <class T>
+QvSmartInterface<T> findById(std::vector<QvSmartInterface<T>> const& list, Qv::QvID const& id)
+{
+    auto const entry =
+        std::find_if(list.begin(), list.end(), [&](auto const& listed) { return listed->getID() == id; });
+    return entry != list.end() ? *entry : QvSmartInterface<T>();
+}
+
+/// What the first list has and the second lacks. Both are sorted.
+QvRole::Features difference(QvRole::Features const& features, QvRole::Features const& others)
+{
+    QvRole::Features result;
+    std::set_difference(features.begin(), features.end(), others.begin(), others.end(), std::back_inserter(result));
+    return result;
+}
+
+} // namespace
+
+// Who plays what
+
+void QvRoleSeatModule::Mapping::insert(QvRole* role, QvSeat* seat)
+{
+    if (!getRole(seat)) {
+        m_entries.push_back({seat, role});
+    }
+}
+
+void QvRoleSeatModule::Mapping::clear(QvSeat* seat)
+{
+    std::erase_if(m_entries, [&](Entry const& entry) { return entry.seat == seat; });
+}
+
+QvRole* QvRoleSeatModule::Mapping::getRole(QvSeat const* seat) const
+{
+    auto const entry =
+        std::find_if(m_entries.begin(), m_entries.end(), [&](Entry const& entry) { return entry.seat == seat; });
+    return entry != m_entries.end() ? entry->role : nullptr;
+}
+
+Qv::QvArray<QvSeat*> QvRoleSeatModule::Mapping::getSeats(QvRole const* role) const
+{
+    Qv::QvArray<QvSeat*> seats;
+    for (Entry const& entry : m_entries) {
+        if (entry.role == role) {
+            seats.push_back(entry.seat);
+        }
+    }
+    return seats;
+}
+
+// Module
+
+QvSmartInterface<QvRoleSeatModule> QvRoleSeatModule::create()
+{
+    return createInternal<QvRoleSeatModule>();
+}
+
+QvRoleSeatModule::QvRoleSeatModule(QvSimulatorModule* proxy)
+    : ISimulatorModule(proxy, 0)
+{
+}
+
+QvRoleSeatModule::~QvRoleSeatModule()
+{
+    for (auto const& [role, record] : m_records) {
+        record.observer.destroy();
+    }
+}
+
+void QvRoleSeatModule::onAddToApplication(QvApplication* application)
+{
+    EventManager& events = *application->getApplicationContext().getEventManager();
+    m_listeners << events.registerListener(kApplyRoleEvent, this, &QvRoleSeatModule::_onApplyRole)
+                << events.registerListener(kClearSeatEvent, this, &QvRoleSeatModule::_onClearSeat)
+                << events.registerListener(kEnableEvent, this, &QvRoleSeatModule::_onEnable)
+                << events.registerListener(QvApplication::kNewNetworkApplicationAddedEvent, this,
+                       &QvRoleSeatModule::_onNewNetworkApplicationAdded);
+    m_contentDispatcher = application->getContentDispatcher();
+    _ignoreAllRoles();
+}
+
+void QvRoleSeatModule::onRemoveFromApplication(QvApplication*)
+{
+    _unignoreAllRoles();
+    m_contentDispatcher = nullptr;
+    m_listeners.unregister();
+}
+
+void QvRoleSeatModule::change(std::function<void()> step)
+{
+    m_changes.push_back(std::move(step));
+    if (m_isChanging) {
+        return;
+    }
+    Qv::FlagGuard const changing(m_isChanging);
+    Qv::AllSteps steps;
+    while (!m_changes.empty()) {
+        auto const next = std::move(m_changes.front());
+        m_changes.pop_front();
+        steps.run(next);
+    }
+    steps.finish();
+}
+
+// Content that comes and goes. The lists follow at once, also while a change is under way.
+
+void QvRoleSeatModule::onExtensionAdded(QvExtension* extension)
+{
+    if (getModuleProxy()->hasManagedExtension(extension)) {
+        return;
+    }
+    if (Role const role = extension) {
+        addRole(role);
+    } else if (Seat const seat = extension) {
+        addSeat(seat);
+    }
+}
+
+void QvRoleSeatModule::onExtensionRemoved(QvExtension* extension)
+{
+    if (Role const role = extension) {
+        removeRole(role);
+    } else if (Seat const seat = extension) {
+        removeSeat(seat);
+    }
+}
+
+void QvRoleSeatModule::addRole(Role const& role)
+{
+    Qv::QvID const id = role->getID();
+    if (getRoleById(id)) {
+        Qv::LogWarn("QvRoleSeatModule: Already contains a role named %s.\n", id.str());
+        return;
+    }
+    {
+        std::lock_guard const lock(m_mutex);
+        m_roles.push_back(role);
+    }
+    _addManagedExtension(role.getExtension());
+    auto const update = [this, listed = role.get()](QvData::FieldBase const&) {
+        change([this, role = Role(listed)] { _updateRoleExtensions(role); });
+    };
+    m_records[role.get()].observer = role->m_extensions.getArray().addObserver(update);
+    change([this, role] {
+        _updateRoleExtensions(role);
+        for (Seat const& seat : getSeats()) {
+            _applyPreferredRole(seat);
+        }
+    });
+}
+
+void QvRoleSeatModule::removeRole(Role const& role)
+{
+    auto const record = m_records.find(role.get());
+    if (record == m_records.end()) {
+        return;
+    }
+    record->second.observer.destroy();
+    Features const hidden = std::move(record->second.hidden);
+    m_records.erase(record);
+    {
+        std::lock_guard const lock(m_mutex);
+        std::erase(m_roles, role);
+    }
+    _removeManagedExtension(role.getExtension());
+    change([this, role, hidden] {
+        auto const seats = getSeats(role);
+        for (Seat const& seat : seats) {
+            _clearSeat(seat);
+        }
+        for (Seat const& seat : seats) {
+            _applyPreferredRole(seat);
+        }
+        showFeatures(hidden);
+    });
+}
+
+void QvRoleSeatModule::addSeat(Seat const& seat)
+{
+    Qv::QvID const id = seat->getID();
+    if (getSeatById(id)) {
+        Qv::LogWarn("QvRoleSeatModule: Already contains a seat named %s.\n", id.str());
+        return;
+    }
+    {
+        std::lock_guard const lock(m_mutex);
+        m_seats.push_back(seat);
+    }
+    _addManagedExtension(seat.getExtension());
+    change([this, seat] {
+        forEachRoleModule([&](auto const& module) { seat->getContentDispatcher()->registerModule(module); });
+        _applyPreferredRole(seat);
+        for (std::size_t i = 0; i < seat->m_devices.size(); ++i) {
+            Device const device(seat->m_devices.get(i));
+            if (device && device.getExtension()->getApplicationContext().isInApplication()) {
+                giveToSeat(device);
+            }
+        }
+    });
+}
+
+void QvRoleSeatModule::removeSeat(Seat const& seat)
+{
+    if (!contains(m_seats, seat)) {
+        return;
+    }
+    {
+        std::lock_guard const lock(m_mutex);
+        std::erase(m_seats, seat);
+    }
+    _removeManagedExtension(seat.getExtension());
+    change([this, seat] {
+        _clearSeat(seat);
+        // Without a role only the devices are left, be they listed or not.
+        for (auto const& device : seat->_getTakenExtensions()) {
+            _unignoreDevice(device, seat);
+        }
+        forEachRoleModule([&](auto const& module) { seat->getContentDispatcher()->unRegisterModule(module); });
+    });
+}
+
+void QvRoleSeatModule::onModuleAdded(QvSmartInterface<ISimulatorModule> const& module)
+{
+    for (Seat const& seat : getSeatsByModule(module)) {
+        seat->_onUpdateModules();
+    }
+}
+
+void QvRoleSeatModule::onModuleRemoved(QvSmartInterface<ISimulatorModule> const& module)
+{
+    for (Seat const& seat : getSeats()) {
+        seat->_onRemoveModule(module);
+    }
+}
+
+template <class Call>
+void QvRoleSeatModule::forEachRoleModule(Call const& call) const
+{
+    auto const internals = getApplication()->getInternals();
+    for (auto const& internal : internals) {
+        QvSmartInterface<ISimulatorModule> const module = internal;
+        if (module && implementationAs<IAcceptRoleFeature>(module.getExtension())) {
+            call(module);
+        }
+    }
+}
+
+// Devices of seats
+
+void QvRoleSeatModule::onDeviceAdded(Device const& device)
+{
+    change([this, device] { giveToSeat(device); });
+}
+
+void QvRoleSeatModule::onDeviceRemoved(Device const& device)
+{
+    change([this, device] {
+        if (Seat const seat = findHolder(device)) {
+            _unignoreDevice(device, seat);
+        }
+    });
+}
+
+/// To the first that lists the device, unless one has it already.
+void QvRoleSeatModule::giveToSeat(Device const& device)
+{
+    auto const lists = [&](Seat const& seat) { return seat->isDeviceExclusive(device); };
+    auto const seat = std::find_if(m_seats.begin(), m_seats.end(), lists);
+    if (seat != m_seats.end() && !findHolder(device)) {
+        _ignoreDevice(device, Seat(*seat));
+    }
+}
+
+QvRoleSeatModule::Seat QvRoleSeatModule::findHolder(Device const& device) const
+{
+    auto const holds = [&](Seat const& seat) { return seat->_hasExtension(device.getExtension()); };
+    auto const seat = std::find_if(m_seats.begin(), m_seats.end(), holds);
+    return seat != m_seats.end() ? *seat : Seat();
+}
+
+void QvRoleSeatModule::_ignoreDevice(Device const& device, Seat const& seat)
+{
+    m_contentDispatcher->ignoreExtension(device.getExtension(), false);
+    seat->_applyDevice(device);
+}
+
+void QvRoleSeatModule::_unignoreDevice(Device const& device, Seat const& seat)
+{
+    seat->_clearDevice(device);
+    m_contentDispatcher->unignoreExtension(device.getExtension());
+}
+
+// Features of roles
+
+void QvRoleSeatModule::_updateRoleExtensions(Role const& role)
+{
+    auto const record = m_records.find(role.get());
+    if (record == m_records.end() || !m_enabled || !m_contentDispatcher) {
+        return;
+    }
+    Features features = role->getAllExtensions();
+    std::sort(features.begin(), features.end());
+    Features const hidden = record->second.hidden;
+    if (std::equal(features.begin(), features.end(), hidden.begin(), hidden.end())) {
+        return;
+    }
+    record->second.hidden = features;
+    auto const seats = getSeats(role);
+    for (Seat const& seat : seats) {
+        seat->_clearRole();
+    }
+    for (auto const& feature : difference(features, hidden)) {
+        m_contentDispatcher->ignoreExtension(feature.get(), false);
+    }
+    showFeatures(difference(hidden, features));
+    for (Seat const& seat : seats) {
+        seat->_applyRole(role.get());
+    }
+}
+
+void QvRoleSeatModule::showFeatures(Features const& features)
+{
+    for (auto const& feature : features) {
+        if (m_contentDispatcher) {
+            m_contentDispatcher->unignoreExtension(feature.get());
+        }
+    }
+}
+
+void QvRoleSeatModule::_ignoreAllRoles()
+{
+    for (Role const& role : getRoles()) {
+        _updateRoleExtensions(role);
+    }
+}
+
+void QvRoleSeatModule::_unignoreAllRoles()
+{
+    for (Role const& role : getRoles()) {
+        auto const record = m_records.find(role.get());
+        if (record != m_records.end()) {
+            showFeatures(std::exchange(record->second.hidden, {}));
+        }
+    }
+}
+
+// Queries
+
+std::vector<QvRoleSeatModule::Role> QvRoleSeatModule::getRoles() const
+{
+    std::lock_guard const lock(m_mutex);
+    return m_roles;
+}
+
+QvRoleSeatModule::Role QvRoleSeatModule::getRole(Qv::QvID const& seat) const
+{
+    return getRole(getSeatById(seat));
+}
+
+QvRoleSeatModule::Role QvRoleSeatModule::getRole(Seat const& seat) const
+{
+    std::lock_guard const lock(m_mutex);
+    return Role(m_mapping.getRole(seat.get()));
+}
+
+QvRoleSeatModule::Role QvRoleSeatModule::getRoleById(Qv::QvID const& role) const
+{
+    std::lock_guard const lock(m_mutex);
+    return findById(m_roles, role);
+}
+
+std::vector<QvRoleSeatModule::Seat> QvRoleSeatModule::getSeats() const
+{
+    std::lock_guard const lock(m_mutex);
+    return m_seats;
+}
+
+std::vector<QvRoleSeatModule::Seat> QvRoleSeatModule::getSeats(Qv::QvID const& role) const
+{
+    return getSeats(getRoleById(role));
+}
+
+std::vector<QvRoleSeatModule::Seat> QvRoleSeatModule::getSeats(Role const& role) const
+{
+    std::lock_guard const lock(m_mutex);
+    auto const seats = m_mapping.getSeats(role.get());
+    return {seats.begin(), seats.end()};
+}
+
+std::vector<QvRoleSeatModule::Seat> QvRoleSeatModule::getSeatsByModule(QvSmartInterface<ISimulatorModule> module) const
+{
+    std::lock_guard const lock(m_mutex);
+    std::vector<Seat> seats;
+    std::copy_if(m_seats.begin(), m_seats.end(), std::back_inserter(seats), [&](Seat const& seat) {
+        auto const& items = seat->m_modules.getArray().items();
+        return module && std::any_of(items.begin(), items.end(),
+                             [&](auto const* item) { return item->getValue() == module.getExtension(); });
+    });
+    return seats;
+}
+
+QvRoleSeatModule::Seat QvRoleSeatModule::getSeatById(Qv::QvID const& seat) const
+{
+    std::lock_guard const lock(m_mutex);
+    return findById(m_seats, seat);
+}
+
+bool QvRoleSeatModule::isEnabled() const
+{
+    std::lock_guard const lock(m_mutex);
+    return m_enabled;
+}
+
+} // namespace QvSim

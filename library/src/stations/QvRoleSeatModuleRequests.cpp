@@ -1,0 +1,188 @@
+#include "QvPlatform/Log.h"
+#include "application/ApplicationContext.h"
+#include "events/EventData.h"
+#include "events/EventManager.h"
+#include "objects/QvContentRegistry.h"
+#include "stations/QvRoleSeatModule.h"
+
+#include <algorithm>
+#include <mutex>
+
+/// How roles come to seats: the requests, the events by which they reach all processes, and what each process does.
+namespace QvSim {
+
+// Requests
+
+bool QvRoleSeatModule::applyRole(Role const& role, Seat const& seat)
+{
+    return role && seat && applyRole(role->getID(), seat->getID());
+}
+
+bool QvRoleSeatModule::applyRole(Qv::QvID const& roleID, Qv::QvID const& seatID)
+{
+    Role const role = getRoleById(roleID);
+    Seat const seat = getSeatById(seatID);
+    if (role && seat) {
+        return sendAssignment(kApplyRoleEvent, *role, *seat);
+    }
+    if (role) {
+        Qv::LogWarn("QvRoleSeatModule: Can't apply role %s to unknown seat id %d.\n", roleID.str(), seatID.getValue());
+    } else if (seat) {
+        Qv::LogWarn("QvRoleSeatModule: Can't apply unknown role id %d to seat %s.\n", roleID.getValue(), seatID.str());
+    } else {
+        Qv::LogWarn("QvRoleSeatModule: Can't apply unknown role id %d to unknown seat id %d.\n", roleID.getValue(),
+            seatID.getValue());
+    }
+    return false;
+}
+
+bool QvRoleSeatModule::clearSeat(Seat const& seat)
+{
+    return seat && clearSeat(seat->getID());
+}
+
+bool QvRoleSeatModule::clearSeat(Qv::QvID const& seatID)
+{
+    if (!getSeatById(seatID)) {
+        Qv::LogWarn("QvRoleSeatModule: Can't clear unknown seat id %d.\n", seatID.getValue());
+        return false;
+    }
+    return sendEvent(kClearSeatEvent, EventData() << seatID.getValue());
+}
+
+bool QvRoleSeatModule::enable(bool enable)
+{
+    return sendEvent(kEnableEvent, EventData() << enable);
+}
+
+bool QvRoleSeatModule::sendAssignment(EventId event, QvRole const& role, QvSeat const& seat) const
+{
+    auto const [first, second] = role.getProxy()->getContentID().getRuntimeIDAsWords();
+    return sendEvent(event, EventData() << first << second << seat.getID().getValue());
+}
+
+bool QvRoleSeatModule::sendEvent(EventId event, EventData const& data) const
+{
+    return getApplicationContext().getEventManager()->sendEvent(event, data);
+}
+
+// Events
+
+void QvRoleSeatModule::_onApplyRole(EventData const& data)
+{
+    std::uint64_t first = 0;
+    std::uint64_t second = 0;
+    int seatID = 0;
+    data >> first >> second >> seatID;
+    Role const role = QvContentRegistry::getExtension(QvContentID::createFromWords(first, second));
+    Seat const seat = getSeatById(Qv::QvID(seatID));
+    change([this, role, seat] { _applyRole(role, seat); });
+}
+
+void QvRoleSeatModule::_onClearSeat(EventData const& data)
+{
+    int seatID = 0;
+    data >> seatID;
+    Seat const seat = getSeatById(Qv::QvID(seatID));
+    change([this, seat] { _clearSeat(seat); });
+}
+
+void QvRoleSeatModule::_onEnable(EventData const& data)
+{
+    bool enable = m_enabled;
+    data >> enable;
+    change([this, enable] {
+        if (enable == m_enabled) {
+            return;
+        }
+        if (!enable) {
+            for (Seat const& seat : getSeats()) {
+                _clearSeat(seat);
+            }
+            _unignoreAllRoles();
+        }
+        {
+            std::lock_guard const lock(m_mutex);
+            m_enabled = enable;
+        }
+        if (enable) {
+            _ignoreAllRoles();
+        }
+    });
+}
+
+void QvRoleSeatModule::_onNewNetworkApplicationAdded(EventData const&)
+{
+    for (Seat const& seat : getSeats()) {
+        if (Role const role = getRole(seat)) {
+            sendAssignment(kApplyRoleEvent, *role, *seat);
+        }
+    }
+}
+
+// What this process does
+
+bool QvRoleSeatModule::_applyRole(Role const& role, Seat const& seat)
+{
+    // Either may have left the application since somebody asked.
+    bool const areHere = std::find(m_roles.begin(), m_roles.end(), role) != m_roles.end() &&
+                         std::find(m_seats.begin(), m_seats.end(), seat) != m_seats.end();
+    if (!m_enabled || !areHere || m_mapping.getRole(seat.get()) == role.get()) {
+        return false;
+    }
+    _clearSeat(seat);
+    {
+        std::lock_guard const lock(m_mutex);
+        m_mapping.insert(role.get(), seat.get());
+    }
+    seat->_applyRole(role.get());
+    Qv::LogInfo("QvRoleSeatModule: Role %s have been applied on seat %s.\n", role->getID().str(), seat->getID().str());
+    sendAssignment(kRoleAppliedEvent, *role, *seat);
+    return true;
+}
+
+bool QvRoleSeatModule::_clearSeat(Seat const& seat)
+{
+    if (!m_enabled || !seat) {
+        return false;
+    }
+    if (m_mapping.getRole(seat.get())) {
+        {
+            std::lock_guard const lock(m_mutex);
+            m_mapping.clear(seat.get());
+        }
+        seat->_clearRole();
+    }
+    Qv::LogInfo("QvRoleSeatModule: Seat %s have been cleared.\n", seat->getID().str());
+    sendEvent(kSeatClearedEvent, EventData() << seat->getID().getValue());
+    return true;
+}
+
+void QvRoleSeatModule::_applyPreferredRole(Seat const& seat)
+{
+    if (!m_enabled || m_roles.empty()) {
+        return;
+    }
+    auto const apply = [&](Role const role, std::string const label) {
+        if (m_mapping.getRole(seat.get()) != role.get()) {
+            Qv::LogInfo("QvRoleSeatModule: ApplyPreferredRole: %s.\n", label.c_str());
+            _applyRole(role, seat);
+        }
+    };
+    if (seat->m_applyFirstRole.getValue()) {
+        if (!m_mapping.getRole(seat.get())) {
+            apply(m_roles.front(), "ApplyFirstRole");
+        }
+        return;
+    }
+    for (auto const* const preferred : seat->m_preferredRoles.items()) {
+        auto const role = std::find_if(m_roles.begin(), m_roles.end(),
+            [&](Role const& listed) { return listed->getPreferredName() == preferred->getValue(); });
+        if (role != m_roles.end()) {
+            apply(*role, preferred->getValue());
+            return;
+        }
+    }
+}
+
+} // namespace QvSim

@@ -1,0 +1,299 @@
+#include "stations/QvRoleSeatModule.h"
+
+#include "../application/TestApplication.h"
+#include "../objects/TestContent.h"
+#include "TestStations.h"
+#include "events/EventData.h"
+#include "events/EventManager.h"
+#include "objects/QvContentRegistry.h"
+#include "stations/ControlInterface.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <iterator>
+
+using namespace QvSim;
+using namespace TestStations;
+using QvContent::ControlInterface;
+using Names = Screen::Names;
+
+namespace {
+
+/// A wall screen for the whole application, two seats with a screen each, two levers, and a role for each lever.
+class QvRoleSeatModuleTest : public testing::Test
+{
+protected:
+    QvRoleSeatModuleTest()
+    {
+        m_application->insertModule(m_wall);
+        for (auto const& screen : {m_leftScreen, m_rightScreen}) {
+            m_application->insertModule(screen);
+        }
+        m_left->addModule(m_leftScreen);
+        m_right->addModule(m_rightScreen);
+        m_driver->add(m_lever);
+        m_helper->add(m_hook);
+        m_application->add(m_lever);
+        m_application->add(m_hook);
+        EventManager& events = *m_application->getApplicationContext().getEventManager();
+        m_listeners << events.registerListener(
+                           QvRoleSeatModule::kRoleAppliedEvent, [this](EventData const&) { m_announced += "applied "; })
+                    << events.registerListener(QvRoleSeatModule::kSeatClearedEvent,
+                           [this](EventData const&) { m_announced += "cleared "; });
+    }
+
+    /// Events take effect in the next frame, and what they announce arrives one frame later.
+    std::string runFrames()
+    {
+        m_announced.clear();
+        m_application->update();
+        m_application->update();
+        return m_announced;
+    }
+
+    RoleSeatManager& manager() { return *m_application->getApplicationContext().getRoleSeatManager(); }
+
+    void addAll()
+    {
+        for (QvExtension* const extension :
+            {m_driver.getExtension(), m_helper.getExtension(), m_left.getExtension(), m_right.getExtension()}) {
+            m_application->add(extension);
+        }
+        runFrames();
+    }
+
+    /// The levers and sticks that a screen shows.
+    static Names shownOn(QvSmartInterface<Screen> const& screen)
+    {
+        Names names = screen->shown;
+        std::erase_if(names,
+            [](std::string const& name) { return name != "Lever" && name != "Hook" && !name.starts_with("Stick"); });
+        return names;
+    }
+
+    Names wall() const { return shownOn(m_wall); }
+
+    /// What the seat's screen shows and the wall does not.
+    Names seat(QvSmartInterface<Screen> const& screen) const
+    {
+        Names const names = shownOn(screen);
+        Names const others = wall();
+        Names own;
+        std::set_difference(names.begin(), names.end(), others.begin(), others.end(), std::inserter(own, own.end()));
+        return own;
+    }
+
+    Names left() const { return seat(m_leftScreen); }
+
+    Names right() const { return seat(m_rightScreen); }
+
+    TestApplication m_application;
+    QvSmartInterface<Screen> m_wall = Screen::create("Wall");
+    QvSmartInterface<Screen> m_leftScreen = Screen::create("Left Screen");
+    QvSmartInterface<Screen> m_rightScreen = Screen::create("Right Screen");
+    QvSmartInterface<ControlInterface> m_lever = make<ControlInterface>("Lever");
+    QvSmartInterface<ControlInterface> m_hook = make<ControlInterface>("Hook");
+    QvSmartInterface<QvRole> m_driver = make<QvRole>("Driver");
+    QvSmartInterface<QvRole> m_helper = make<QvRole>("Helper");
+    QvSmartInterface<QvSeat> m_left = make<QvSeat>("Left");
+    QvSmartInterface<QvSeat> m_right = make<QvSeat>("Right");
+    EventListenerList m_listeners;
+    std::string m_announced;
+};
+
+} // namespace
+
+TEST_F(QvRoleSeatModuleTest, TheFeaturesOfARoleAreForItsSeats)
+{
+    EXPECT_EQ(wall(), (Names{"Hook", "Lever"}));
+    addAll();
+    EXPECT_EQ(wall(), Names());
+    EXPECT_TRUE(QvContentRegistry::isIgnored(m_lever.getExtension()));
+
+    EXPECT_TRUE(manager().applyRole(m_driver, m_left));
+    EXPECT_TRUE(manager().applyRole(m_driver, m_right));
+    EXPECT_FALSE(manager().getRole(m_left));
+    EXPECT_EQ(runFrames(), "cleared applied cleared applied ");
+    EXPECT_EQ(manager().getRole(m_left), m_driver);
+    EXPECT_EQ(manager().getSeats(m_driver), (std::vector{m_left, m_right}));
+    EXPECT_EQ(m_left->m_activeRole.getValue(), m_driver.getExtension());
+    EXPECT_EQ(left(), Names{"Lever"});
+    EXPECT_EQ(right(), Names{"Lever"});
+    EXPECT_FALSE(QvContentRegistry::isIgnored(m_lever.getExtension()));
+
+    // The same once more, another role, and what a role lists.
+    manager().applyRole(m_driver, m_left);
+    EXPECT_EQ(runFrames(), "");
+    manager().applyRole(m_helper, m_left);
+    EXPECT_EQ(runFrames(), "cleared applied ");
+    EXPECT_EQ(left(), Names{"Hook"});
+    m_driver->add(m_hook);
+    EXPECT_EQ(right(), (Names{"Hook", "Lever"}));
+    m_driver->remove(m_lever);
+    EXPECT_EQ(right(), Names{"Hook"});
+    EXPECT_EQ(wall(), Names{"Lever"});
+
+    m_application->remove(m_driver);
+    EXPECT_EQ(right(), Names());
+    EXPECT_EQ(wall(), Names{"Lever"});
+    manager().clearSeat(m_left);
+    EXPECT_EQ(runFrames(), "cleared cleared ");
+    EXPECT_EQ(left(), Names());
+    m_application->remove(m_helper);
+    EXPECT_EQ(wall(), (Names{"Hook", "Lever"}));
+    EXPECT_FALSE(QvContentRegistry::isIgnored(m_hook.getExtension()));
+}
+
+TEST_F(QvRoleSeatModuleTest, SwitchedOffEverybodySeesEverything)
+{
+    addAll();
+    manager().applyRole(m_driver, m_left);
+    runFrames();
+    manager().enable(false);
+    EXPECT_EQ(runFrames(), "cleared cleared ");
+    EXPECT_FALSE(manager().isEnabled());
+    EXPECT_EQ(wall(), (Names{"Hook", "Lever"}));
+    EXPECT_EQ(left(), Names());
+
+    m_driver->add(m_hook);
+    manager().applyRole(m_driver, m_left);
+    EXPECT_EQ(runFrames(), "");
+    EXPECT_EQ(wall(), (Names{"Hook", "Lever"}));
+
+    manager().enable(true);
+    EXPECT_EQ(runFrames(), "");
+    EXPECT_EQ(wall(), Names());
+    EXPECT_FALSE(manager().getRole(m_left));
+    m_application->remove(m_helper);
+    EXPECT_EQ(wall(), Names()); // the driver lists the hook, too
+}
+
+TEST_F(QvRoleSeatModuleTest, SeatsTakeTheRoleThatTheyPrefer)
+{
+    m_left->m_applyFirstRole = true;
+    m_right->m_preferredRoles.add() = "Cabin.Driver";
+    m_right->m_preferredRoles.add() = "Cabin.Helper";
+    auto const cabin = TestContent::makeBox("Cabin");
+    m_application->add(cabin.get());
+    m_application->add(m_left);
+    m_application->add(m_right);
+    for (auto const& role : {m_helper, m_driver}) {
+        cabin->add(role);
+        EXPECT_EQ(manager().getRole(m_left), m_helper);
+        EXPECT_EQ(manager().getRole(m_right), role);
+    }
+    cabin->remove(m_driver);
+    EXPECT_EQ(manager().getRole(m_right), m_helper);
+    m_application->remove(cabin.get());
+    EXPECT_FALSE(manager().getRole(m_right));
+    EXPECT_FALSE(manager().getRole(m_left));
+}
+
+TEST_F(QvRoleSeatModuleTest, DevicesAreWithTheFirstSeatThatListsThem)
+{
+    auto const early = makeJoystick("Stick 1");
+    auto const late = makeJoystick("Stick 2");
+    auto const unlisted = makeJoystick("Stick 3");
+    for (auto const& seat : {m_left, m_right}) {
+        seat->m_devices.getArray().add() = early.getExtension();
+        seat->m_devices.getArray().add() = late.getExtension();
+    }
+    m_application->add(early.getExtension());
+    m_application->add(unlisted.getExtension());
+    EXPECT_EQ(wall(), (Names{"Hook", "Lever", "Stick 1", "Stick 3"}));
+    addAll();
+    m_application->add(late.getExtension());
+    EXPECT_EQ(wall(), Names{"Stick 3"});
+    EXPECT_EQ(left(), (Names{"Stick 1", "Stick 2"}));
+    EXPECT_EQ(right(), Names());
+    EXPECT_FALSE(QvContentRegistry::isIgnored(late.getExtension()));
+
+    // A seat gives back what it has taken, whatever it lists by then.
+    m_left->m_devices.getArray().clear();
+    m_left->m_devices.getArray().add() = unlisted.getExtension();
+    m_application->remove(late.getExtension());
+    EXPECT_EQ(left(), Names{"Stick 1"});
+    m_application->remove(m_left);
+    m_application->remove(m_right);
+    EXPECT_EQ(left(), Names());
+    EXPECT_EQ(wall(), (Names{"Stick 1", "Stick 3"}));
+    for (auto const& device : {early, late, unlisted}) {
+        EXPECT_FALSE(QvContentRegistry::isIgnored(device.getExtension()));
+    }
+}
+
+TEST_F(QvRoleSeatModuleTest, ModulesComeAndGoWhileASeatListsThem)
+{
+    m_application->removeModule(m_leftScreen);
+    addAll();
+    manager().applyRole(m_driver, m_left);
+    runFrames();
+    EXPECT_EQ(manager().getSeatsByModule(m_leftScreen), std::vector{m_left});
+    EXPECT_EQ(left(), Names());
+    m_application->insertModule(m_leftScreen);
+    EXPECT_EQ(left(), (Names{"Lever"}));
+    m_application->removeModule(m_leftScreen);
+    EXPECT_EQ(left(), Names());
+}
+
+TEST_F(QvRoleSeatModuleTest, WhatIsUnknownOrGoneChangesNothing)
+{
+    addAll();
+    auto const cabin = TestContent::makeBox("Cabin");
+    cabin->add(make<QvSeat>("Left"));
+    m_application->add(cabin.get());
+    EXPECT_EQ(manager().getSeats(), (std::vector{m_left, m_right}));
+    EXPECT_FALSE(manager().applyRole(m_driver, {}));
+    EXPECT_FALSE(manager().applyRole(m_driver->getID(), "Nobody"));
+    EXPECT_FALSE(manager().clearSeat("Nobody"));
+    EXPECT_FALSE(manager().getRole(Qv::QvID("Nobody")));
+
+    // Both leave before the request arrives.
+    manager().applyRole(m_driver, m_left);
+    manager().applyRole(m_helper, m_right);
+    m_application->remove(m_driver);
+    m_application->remove(m_right);
+    EventManager& events = *m_application->getApplicationContext().getEventManager();
+    events.sendEvent(QvRoleSeatModule::kApplyRoleEvent, EventData() << 7);
+    events.sendEvent(QvRoleSeatModule::kClearSeatEvent, EventData());
+    EXPECT_EQ(runFrames(), "cleared "); // the seat that left
+    EXPECT_FALSE(manager().getRole(m_left));
+    EXPECT_FALSE(m_right->m_activeRole.getValue());
+}
+
+/// Whoever hears of a feature may change everything that led to it.
+TEST_F(QvRoleSeatModuleTest, ChangesFromInsideHooksWaitForTheirTurn)
+{
+    std::function<void()> const changes[] = {
+        [this] { m_application->remove(m_driver); },
+        [this] { m_application->remove(m_left); },
+        [this] { m_driver->clear(); },
+        [this] { m_driver->add(m_hook); },
+        [this] { m_left->removeModule(m_leftScreen); },
+    };
+    for (auto const& change : changes) {
+        m_driver->clear();
+        m_driver->add(m_lever);
+        addAll();
+        m_leftScreen->onShown = [&](QvExtension&) {
+            m_leftScreen->onShown = nullptr;
+            change();
+        };
+        manager().applyRole(m_driver, m_left);
+        runFrames();
+        auto const role = manager().getRole(m_left);
+        EXPECT_EQ(m_left->m_activeRole.getValue(), role.getExtension());
+        EXPECT_EQ(m_left->getExtensions().size(), role ? m_driver->getExtensionCount() : 0);
+        m_application->remove(m_left);
+        m_application->remove(m_driver);
+        m_application->remove(m_helper);
+        m_application->remove(m_right);
+        EXPECT_EQ(left(), Names());
+        EXPECT_EQ(wall(), (Names{"Hook", "Lever"}));
+        EXPECT_FALSE(QvContentRegistry::isIgnored(m_lever.getExtension()));
+        EXPECT_FALSE(QvContentRegistry::isIgnored(m_hook.getExtension()));
+        m_left->addModule(m_leftScreen);
+    }
+}

@@ -1,0 +1,79 @@
+#pragma once
+
+#include "../plugins/JoystickKey.h"
+#include "application/QvApplication.h"
+#include "application/QvSimulatorModule.h"
+#include "extensions/QvExtensionFactory.h"
+#include "extensions/QvSmartInterface.h"
+#include "stations/IDevice.h"
+
+#include <functional>
+#include <set>
+#include <string>
+
+/// What operator stations are made of.
+namespace TestStations {
+
+/// From the plug-in of the type.
+template <class T>
+QvSim::QvSmartInterface<T> make(char const* name, QvSim::QvFactoryKey const& key)
+{
+    auto const extension = QvSim::QvExtensionFactory::create(key);
+    extension->setName(name);
+    return QvSim::QvSmartInterface<T>(extension);
+}
+
+template <class T>
+QvSim::QvSmartInterface<T> make(char const* name)
+{
+    return make<T>(name, T::kFactoryKey);
+}
+
+inline QvSim::QvSmartInterface<QvSim::IDevice> makeJoystick(char const* name)
+{
+    auto const joystick = make<QvSim::IDevice>(name, TestPlugins::kJoystickKey);
+    joystick->m_deviceID.m_identifier = name;
+    return joystick;
+}
+
+/// Takes charge of everything that it is offered, and knows it by name.
+class Screen : public QvSim::ISimulatorModule
+{
+public:
+    using Names = std::multiset<std::string>;
+
+    static QvSim::QvSmartInterface<Screen> create(char const* name)
+    {
+        Qv::QvSmartPtr<QvSim::QvSimulatorModule> const proxy(new QvSim::QvSimulatorModule);
+        auto* const screen = new Screen(proxy.get());
+        proxy->setName(name);
+        return screen;
+    }
+
+    explicit Screen(QvSim::QvSimulatorModule* proxy)
+        : ISimulatorModule(proxy, 0)
+    {
+    }
+
+    ~Screen() override = default;
+
+    void onExtensionAdded(QvSim::QvExtension* extension) override
+    {
+        shown.insert(extension->getName());
+        _addManagedExtension(extension);
+        if (onShown) {
+            onShown(*extension);
+        }
+    }
+
+    void onExtensionRemoved(QvSim::QvExtension* extension) override
+    {
+        shown.erase(shown.find(extension->getName()));
+        _removeManagedExtension(extension);
+    }
+
+    Names shown;
+    std::function<void(QvSim::QvExtension&)> onShown;
+};
+
+} // namespace TestStations
