@@ -4,6 +4,10 @@
 #include "application/SimulatorApplication.h"
 #include "connections/ConnectionContainerExtension.h"
 #include "extensions/RegisterType.h"
+#include "stations/ControlInterfaceImplementation.h"
+#include "stations/ControlPresetImplementation.h"
+#include "stations/DeviceMappingImplementation.h"
+#include "stations/QvRole.h"
 #include "stations/QvSeat.h"
 #include "training/Equipment.h"
 #include "training/QvQHLInterface.h"
@@ -22,14 +26,18 @@ void add()
 QV_PLUGIN_INITIALIZE()
 {
     add<QvSim::QvExtension, QvContent::ConnectionContainerExtension>();
+    add<QvSim::QvObject, QvContent::ControlInterfaceImplementation>();
     add<QvSim::QvObject, QvContent::Equipment>();
     add<QvSim::QvExtension, QvContent::Exercise>();
     add<QvSim::QvObject, QvContent::ExerciseList>();
     add<QvSim::QvExtension, QvContent::SubEquipment>();
     add<QvSim::QvObject, QvContent::SubEquipmentType>();
+    add<QvSim::QvObject, QvSim::ControlPresetImplementation>();
+    add<QvSim::QvExtension, QvSim::DeviceMappingImplementation>();
     add<QvSim::QvExtension, QvSim::QvQHLInterface>();
     add<QvSim::QvObject, QvSim::ApplicationConfigImplementation>();
     add<QvSim::QvObject, QvSim::Simulator>();
     add<QvSim::QvExtension, QvSim::SimulatorApplication>();
+    add<QvSim::QvExtension, QvSim::QvRole>();
     add<QvSim::QvExtension, QvSim::QvSeat>();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "objects/TypedChildren.h"
 #include "stations/ControlPreset.h"
 
 namespace QvSim {
@@ -20,7 +21,7 @@ public:
     void unmap() override;
 
 private:
-    Mappings m_deviceMappings;
+    TypedChildren<DeviceMapping, Mappings> m_deviceMappings;
 };
 
 } // namespace QvSim

@@ -54,12 +54,11 @@ private:
     /// A destination that is connected.
     struct Switch
     {
+        /// Null once the field is gone.
         QvData::Reference<QvData::FieldBase> output;
-        /// Of the mapping's extension; empty for a destination without a modifier.
         QvData::Reference<QvData::FieldBase> modifier;
-        bool isModified;
         QvData::Reference<TransferFunctionData> transferFunctionData;
-        /// Kept until its data change; empty for a plain copy.
+        /// Made of the data, anew when they have changed; empty for a plain copy.
         std::function<double(double)> transferFunction;
     };
 
@@ -73,9 +72,11 @@ private:
     bool m_deviceIsSource;
     std::vector<SinkInfo> m_sinks;
     QvData::Reference<QvData::FieldBase> m_switchInput;
-    std::vector<Switch> m_switches;
+    std::vector<Switch> m_modifiedOutputs;
+    std::vector<Switch> m_plainOutputs;
     std::vector<QvData::DelegateConnection> m_observers;
     Qv::QvArray<Qv::QvPointer<Qv::QvConnectionBase>> m_connections;
+    /// There as long as the source is connected.
     std::unique_ptr<QvData::FieldBase> m_restValue;
     bool m_transferFunctionsChanged = false;
 };

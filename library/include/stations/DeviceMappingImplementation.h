@@ -59,11 +59,15 @@ public:
     void _cleanup();
 
 private:
+    void expect(QvExtension const& controlInterface, QvExtension const& device);
     void rebuild();
     void connectLines();
+    void reportMissing();
+    void reportMissingFields(Data const& line, QvData::FieldBase const* source, QvData::FieldBase const* destination);
 
     std::vector<DeviceConnection> m_deviceConnections;
     bool m_dirty = false;
+    bool m_isConnecting = false;
     std::vector<QvData::DelegateConnection> m_observers;
     QvSmartInterface<QvContent::ControlInterface> m_mappedControlInterface;
     QvSmartInterface<IDevice> m_mappedDevice;

@@ -1,0 +1,214 @@
+#include "stations/DeviceMappingImplementation.h"
+
+#include "../objects/TestContent.h"
+#include "QvData/Container.h"
+#include "RecordedLog.h"
+#include "TestStations.h"
+#include "stations/ControlInterface.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace QvSim;
+using namespace QvData::Types;
+using namespace TestStations;
+using QvContent::ControlInterface;
+using QvData::FieldBase;
+using testing::HasSubstr;
+
+namespace {
+
+/// A joystick, and a control interface that leads to two pumps.
+class DeviceMappingTest : public testing::Test
+{
+protected:
+    DeviceMappingTest()
+    {
+        auto const definition = make<ControlInterface>("Levers");
+        for (char const* const input : {"speed", "boost"}) {
+            definition->addInput(input, kDoubleType, QvExtension::kLastIndex);
+        }
+        definition->addInput("lamp", kColorType, QvExtension::kLastIndex);
+        definition->addOutput("load", kDoubleType, QvExtension::kLastIndex);
+        m_levers = definition.getObject()->instantiate();
+        m_levers->link("speed", &m_main.speed);
+        m_levers->link("boost", &m_spare.speed);
+        m_levers->link("load", &m_main.flow);
+    }
+
+    FieldBase* axis() const { return &output("Axis"); }
+
+    FieldBase* shift() const { return &output("Shift"); }
+
+    FieldBase& output(char const* name) const { return m_joystick.getExtension()->getOutput(name); }
+
+    TransferFunctionData& transferFunction(int line) const { return m_mapping->m_data[line].m_transferFunctionData; }
+
+    Qv::QvSmartPtr<QvExtension> m_mainPump = TestContent::makePump("Main");
+    Qv::QvSmartPtr<QvExtension> m_sparePump = TestContent::makePump("Spare");
+    TestContent::Pump& m_main = TestContent::pumpOf(m_mainPump.get());
+    TestContent::Pump& m_spare = TestContent::pumpOf(m_sparePump.get());
+    QvSmartInterface<IDevice> m_joystick = makeJoystick("1");
+    QvSmartInterface<ControlInterface> m_levers;
+    QvSmartInterface<DeviceMappingImplementation> m_mapping =
+        make<DeviceMappingImplementation>("Mapping", DeviceMapping::kFactoryKey);
+};
+
+} // namespace
+
+TEST_F(DeviceMappingTest, AModifierWorksLikeAShiftKey)
+{
+    axis()->setValue(0.25);
+    EXPECT_EQ(m_mapping->add(axis(), m_levers->getInput("speed"), nullptr), 0);
+    EXPECT_EQ(m_mapping->add(m_levers->getInput("boost"), axis(), shift()), 1);
+    EXPECT_EQ(m_mapping->m_controlID.getValue(), m_levers->getControlID());
+    EXPECT_TRUE(m_mapping->m_deviceID.isEqual(m_joystick->m_deviceID));
+    m_mapping->update(m_levers, m_joystick);
+    EXPECT_TRUE(m_mapping->m_connected.getValue());
+    EXPECT_EQ(m_mapping->getDeviceConnections().size(), 1u);
+
+    struct Case
+    {
+        double axis;
+        bool shift;
+        double main;
+        double spare;
+    };
+    for (auto const& [position, isShifted, main, spare] : {Case{0.25, false, 0.25, 0.25}, Case{0.5, false, 0.5, 0.25},
+             Case{0.5, true, 0.25, 0.5}, Case{0.75, true, 0.25, 0.75}, Case{0.75, false, 0.75, 0.25}}) {
+        shift()->setValue(isShifted);
+        axis()->setValue(position);
+        EXPECT_EQ(m_main.speed.getValue(), main);
+        EXPECT_EQ(m_spare.speed.getValue(), spare);
+    }
+}
+
+TEST_F(DeviceMappingTest, TransferFunctionsShapeNumbersAsLongAsTheyMakeSense)
+{
+    output("Light").setValue(QvMath::Vector3T<double>(1, 0, 0));
+    m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);
+    m_mapping->add(&output("Light"), m_levers->getInput("lamp"), nullptr);
+    std::unique_ptr<TransferFunctionData> const function(
+        TransferFunctionData::createPiecewiseLinearFunction(0, 0.1, -1, 1, 5, 0, 10));
+    transferFunction(0).copyValue(*function);
+    transferFunction(1).copyValue(*function);
+    m_mapping->update(m_levers, m_joystick);
+    EXPECT_EQ(m_main.speed.getValue(), 5);
+    axis()->setValue(1.0);
+    EXPECT_EQ(m_main.speed.getValue(), 10);
+    FieldBase const* const lamp = m_mapping->getDeviceConnections()[1].getSwitchOutput(m_levers->getInput("lamp"));
+    EXPECT_TRUE(lamp->isEqual(output("Light")));
+
+    transferFunction(0).piecewiseLinearData.sourceMinimumValue = 2.0;
+    axis()->setValue(0.5);
+    EXPECT_EQ(m_main.speed.getValue(), 0.5);
+}
+
+TEST_F(DeviceMappingTest, AControlInterfaceDrivesADevice)
+{
+    FieldBase& force = m_joystick.getExtension()->getInput("Force");
+    EXPECT_EQ(m_mapping->add(m_levers->getOutput("load"), &force, nullptr), 0);
+    m_mapping->update(m_levers, m_joystick);
+    m_main.flow = 7.0;
+    EXPECT_EQ(force.toReal(), 7.0);
+    EXPECT_TRUE(m_mapping->remove(&force, m_levers->getOutput("load"), nullptr));
+    EXPECT_FALSE(m_mapping->remove(0ul));
+}
+
+TEST_F(DeviceMappingTest, WhatIsMissingIsShownAndTheRestGoesOn)
+{
+    QvExtension& proxy = *m_mapping->getProxy();
+    std::size_t const inputs = proxy.getInputContainer()->size();
+    m_mapping->add(axis(), m_levers->getInput("boost"), nullptr);
+    m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);
+    m_mapping->m_data[0].m_destination = "Inputs.gone";
+    m_mapping->update(m_levers, m_joystick);
+    EXPECT_EQ(proxy.getErrorCount(), 1u);
+    EXPECT_EQ(proxy.getError(0),
+        "Mapping between Device(Joystick.Stick.1) field \"Outputs.Axis\"  and Control Interface " +
+            m_levers->getName() + " field \"Inputs.gone\" :  Destination field \"Inputs.gone\" not found.");
+    axis()->setValue(1.0);
+    EXPECT_EQ(m_main.speed.getValue(), 1.0);
+
+    m_mapping->update(m_levers, {});
+    EXPECT_FALSE(m_mapping->m_connected.getValue());
+    EXPECT_EQ(proxy.getError(0), "Cannot find a compatible device for the specified device type = Joystick, name = "
+                                 "Stick, id = 1\n");
+    EXPECT_EQ(proxy.getInputContainer()->size(), inputs);
+    axis()->setValue(2.0);
+    EXPECT_EQ(m_main.speed.getValue(), 1.0);
+}
+
+TEST_F(DeviceMappingTest, FollowsWhatItIsMappedTo)
+{
+    m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);
+    m_mapping->onActive();
+    m_mapping->map(m_levers, m_joystick);
+    m_mapping->cleanup();
+    m_mapping->update();
+    axis()->setValue(1.0);
+    EXPECT_EQ(m_main.speed.getValue(), 1.0);
+
+    // Nobody else owns the interface.
+    m_mapping->map({}, {});
+    m_mapping->unmap();
+    EXPECT_FALSE(m_mapping->m_enabled.getValue());
+    m_mapping->cleanup();
+    axis()->setValue(2.0);
+    EXPECT_EQ(m_main.speed.getValue(), 1.0);
+    m_mapping->update();
+    EXPECT_FALSE(m_mapping->m_connected.getValue());
+    m_mapping->onInactive();
+}
+
+/// A device may be taken out by somebody who hears of the value that it has just sent.
+TEST_F(DeviceMappingTest, MayEndWhileItPassesAValue)
+{
+    m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);
+    m_mapping->add(axis(), m_levers->getInput("boost"), nullptr);
+    axis()->setValue(1.0);
+    auto const observer =
+        m_main.speed.FieldBase::addObserver([this](FieldBase const&) { m_mapping->update(m_levers, {}); });
+    // While the lines are connected, the end waits for the next frame.
+    m_mapping->update(m_levers, m_joystick);
+    EXPECT_TRUE(m_mapping->m_connected.getValue());
+    axis()->setValue(2.0);
+    EXPECT_FALSE(m_mapping->m_connected.getValue());
+    EXPECT_EQ(m_spare.speed.getValue(), 1.0);
+    observer.destroy();
+}
+
+TEST_F(DeviceMappingTest, RefusesWhatCannotBeMapped)
+{
+    auto const other = makeJoystick("2");
+    FieldBase* const speed = m_levers->getInput("speed");
+    FieldBase& force = other.getExtension()->getInput("Force");
+    struct Case
+    {
+        FieldBase* source;
+        FieldBase* destination;
+        FieldBase* modifier;
+        char const* reason;
+    };
+    Case const cases[] = {
+        {nullptr, speed, nullptr, "The source field is not valid."},
+        {axis(), &FieldBase::getInvalidField(), nullptr, "The destination field is not valid."},
+        {&m_mapping->m_controlInterfaceExtension, speed, nullptr, "is not an extension field."},
+        {speed, speed, nullptr, "The source field Inputs.speed must be an extension output field."},
+        {axis(), axis(), nullptr, "The destination field Outputs.Axis must be an extension input field."},
+        {axis(), m_levers->getInput("lamp"), nullptr, "are not of compatible types."},
+        {&m_main.flow, speed, nullptr, "Source field Outputs.flow is from an invalid extension type."},
+        {axis(), &m_main.speed, nullptr, "Destination field Inputs.speed is from an invalid extension type."},
+        {m_levers->getOutput("load"), speed, nullptr, "are both control interfaces"},
+        {axis(), &force, nullptr, "are both devices"},
+        {m_levers->getOutput("load"), &force, shift(), "is not on a device"},
+        {axis(), speed, &output("Light"), "is not convertible to boolean"},
+    };
+    for (Case const& refused : cases) {
+        RecordedLog const log;
+        EXPECT_EQ(m_mapping->add(refused.source, refused.destination, refused.modifier), -1);
+        ASSERT_FALSE(log.messages().empty()) << refused.reason;
+        EXPECT_THAT(log.messages().back().text, HasSubstr(refused.reason));
+    }
+    EXPECT_EQ(m_mapping->m_data.size(), 0u);
+}
