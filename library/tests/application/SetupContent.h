@@ -51,13 +51,13 @@ inline QvSim::QvFactoryKey const Graphics::kKey{
     QvSim::QvUuid("bf5b2902-675c-5b1d-b7f7-88d16c78db5a"), "Graphics", "Graphics Module", ""};
 template <>
 inline QvSim::QvFactoryKey const Sound::kKey{
-    QvSim::QvUuid("0a4c62a1-0d4b-4e54-8f3c-5b3a1e1f7b01"), "Test", "Sound", ""};
+    QvSim::QvUuid("3c5f0b7e-61d2-4b8a-9f07-2a9d54c1e8f1"), "Test", "Sound", ""};
 
 class Network : public InMemoryNetworkConfiguration
 {
 public:
     static inline QvSim::QvFactoryKey const kKey{
-        QvSim::QvUuid("0a4c62a1-0d4b-4e54-8f3c-5b3a1e1f7b02"), "Test", "Network", ""};
+        QvSim::QvUuid("3c5f0b7e-61d2-4b8a-9f07-2a9d54c1e8f2"), "Test", "Network", ""};
 
     using InMemoryNetworkConfiguration::InMemoryNetworkConfiguration;
 };
@@ -66,7 +66,7 @@ class Joystick : public QvSim::IExtension, public QvSim::IDevice
 {
 public:
     static inline QvSim::QvFactoryKey const kKey{
-        QvSim::QvUuid("0a4c62a1-0d4b-4e54-8f3c-5b3a1e1f7b03"), "Test", "Joystick", ""};
+        QvSim::QvUuid("3c5f0b7e-61d2-4b8a-9f07-2a9d54c1e8f3"), "Test", "Joystick", ""};
 
     explicit Joystick(QvSim::QvExtension* proxy)
         : IExtension(proxy, 0)
@@ -81,7 +81,7 @@ class Pointer : public QvSim::IExtension
 {
 public:
     static inline QvSim::QvFactoryKey const kKey{
-        QvSim::QvUuid("0a4c62a1-0d4b-4e54-8f3c-5b3a1e1f7b04"), "Test", "Pointer", ""};
+        QvSim::QvUuid("3c5f0b7e-61d2-4b8a-9f07-2a9d54c1e8f4"), "Test", "Pointer", ""};
 
     explicit Pointer(QvSim::QvExtension* proxy)
         : IExtension(proxy, 0)
