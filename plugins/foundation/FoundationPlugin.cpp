@@ -4,6 +4,7 @@
 #include "application/SimulatorApplication.h"
 #include "connections/ConnectionContainerExtension.h"
 #include "extensions/RegisterType.h"
+#include "modules/Configuration.h"
 #include "stations/ControlInterfaceImplementation.h"
 #include "stations/ControlPresetImplementation.h"
 #include "stations/DeviceMappingImplementation.h"
@@ -26,6 +27,7 @@ void add()
 QV_PLUGIN_INITIALIZE()
 {
     add<QvSim::QvExtension, QvContent::ConnectionContainerExtension>();
+    add<QvSim::QvExtension, QvContent::Configuration>();
     add<QvSim::QvObject, QvContent::ControlInterfaceImplementation>();
     add<QvSim::QvObject, QvContent::Equipment>();
     add<QvSim::QvExtension, QvContent::Exercise>();

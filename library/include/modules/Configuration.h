@@ -1,17 +1,31 @@
 #pragma once
 
 #include "Qv/QvArray.h"
+#include "Qv/QvSmartPtr.h"
+#include "QvData/DelegateConnection.h"
 #include "QvData/Field.h"
 #include "extensions/IExtension.h"
 #include "extensions/IExtensionState.h"
 #include "extensions/QvFactoryKey.h"
+#include "extensions/QvSmartInterface.h"
 #include "modules/ConfigurationContainer.h"
+#include "modules/ConfigurationErrors.h"
 #include "objects/QvContentReference.h"
+
+#include <cstddef>
+#include <utility>
 
 namespace QvContent {
 
-/// Names a set of extensions and says what happens to each of them while it is active. Belongs to the simulation
-/// thread.
+class ConfigurationsState;
+
+/// Names a set of extensions and says what happens to each of them while it is active.
+///
+/// It is made in editing mode: whoever adds an extension, activates the configuration and edits the extension has
+/// recorded the changes. The field "Activate" asks for activation and deactivation, which the application carries out
+/// in its next frame; "Activated" tells the result, and the errors of the extension what stands against it.
+///
+/// Belongs to the simulation thread.
 class Configuration : public QvSim::IExtension, public QvSim::IExtensionState
 {
 public:
@@ -22,29 +36,87 @@ public:
         eConfigurationAction action = eConfigurationAction::kModify;
     };
 
+    using Extension = QvSim::QvSmartInterface<QvSim::IExtension>;
+
     static QvSim::QvFactoryKey const kFactoryKey;
 
     explicit Configuration(QvSim::QvExtension* proxy);
     ~Configuration() override;
 
+    void onLoading(QvData::Container& data, int version) override;
+    void onStateRestore(std::istream& stream) override;
+    void onSynchronized(QvSim::IExtension const& definition) override;
     /// Before all content but the one that loads the others.
     int getRestoreStatePriority() const override;
 
-    /// In the order of addition. The array stays valid until the next call.
+    // Changes are refused outside editing mode and where they conflict with other configurations: then the answer says
+    // why, and nothing has changed. "can" asks without changing anything; the errors may be null.
+
+    /// Each extension once. Other configurations can only be modified: that switches them.
+    ConfigurationErrors addReference(Extension const& extension, eConfigurationAction action);
+    bool canAddReference(Extension const& extension, eConfigurationAction action, ConfigurationErrors* errors) const;
+    /// Works in every mode. The answer holds what was recorded, for restoreReference().
+    Qv::QvSmartPtr<Qv::QvRefCount> removeReference(Extension const& extension);
+    /// Brings back once what was removed from this configuration.
+    ConfigurationErrors restoreReference(Qv::QvSmartPtr<Qv::QvRefCount> const& handle);
+    ConfigurationErrors changeAction(Extension const& extension, eConfigurationAction action);
+    bool canChangeAction(Extension const& extension, eConfigurationAction action, ConfigurationErrors* errors) const;
+    /// True also for one that is active.
+    bool canActivate(ConfigurationErrors* errors) const;
+
+    /// In the order of addition. The array stays valid until the references change.
     Qv::QvArray<ReferencedExtension> const& getReferencedExtensions() const;
 
     /// Set it to ask for activation or deactivation.
     QvData::Field<bool>& getActivateField() { return m_activate; }
 
+    QvData::Field<bool> const& getActivateField() const { return m_activate; }
+
     QvData::Field<bool>& getActivatedField() { return m_activated; }
+
+    QvData::Field<bool> const& getActivatedField() const { return m_activated; }
 
     QvData::FieldArray<ConfigurationContainer>& getExtensionConfigurations() { return m_extensionConfigurations; }
 
+    QvData::FieldArray<ConfigurationContainer> const& getExtensionConfigurations() const
+    {
+        return m_extensionConfigurations;
+    }
+
+    /// Null when the extension is not referred to.
+    ConfigurationContainer* _findExtension(QvSim::QvExtension const* extension) const;
+    ConfigurationErrors _canAdd(QvSim::QvExtension* extension, eConfigurationAction action) const;
+    /// Also tells whether the action would change; that may be null.
+    ConfigurationErrors _canChangeAction(
+        QvSim::QvExtension* extension, eConfigurationAction action, bool* changed) const;
+    /// Hands the container over to the caller, with its position. Null and the end when there is none.
+    std::pair<ConfigurationContainer*, std::size_t> _remove(QvSim::QvExtension const* extension);
+    /// Takes the container over, unless it is refused.
+    ConfigurationErrors _restore(std::pair<ConfigurationContainer*, std::size_t> const& removed);
+    void _updateExtensionErrors();
+
 private:
+    /// Carries out what this configuration asks for.
+    friend class ConfigurationsState;
+
+    bool isActive() const { return m_isBeingActivated || m_activated.getValue(); }
+
+    void _onConfigurationContainerAdded(ConfigurationContainer& container);
+    void _onConfigurationContainerRemoved(ConfigurationContainer& container);
+    void _enableObservers(bool enable);
+    void onReferencesChanged(QvData::FieldBase const& field);
+
     QvData::Field<bool> m_activate;
     QvData::Field<bool> m_activated;
     QvData::FieldArray<ConfigurationContainer> m_extensionConfigurations;
+    /// Null outside the content of an application.
+    Qv::QvSmartPtr<ConfigurationsState> m_state;
+    /// Of the last activation.
+    ConfigurationErrors m_errors;
     mutable Qv::QvArray<ReferencedExtension> m_referencedExtensions;
+    mutable bool m_referencesChanged = true;
+    QvData::DelegateConnection m_referencesObserver;
+    bool m_isBeingActivated = false;
 };
 
 } // namespace QvContent

@@ -1,15 +1,27 @@
 #pragma once
 
 #include "QvData/Container.h"
+#include "QvData/DelegateConnection.h"
 #include "QvData/EnumField.h"
 #include "QvData/ExtensionField.h"
 #include "QvData/FieldArray.h"
 #include "modules/eConfigurationAction.h"
 
+#include <memory>
+
+namespace QvData {
+
+class ContainerDiff;
+
+} // namespace QvData
+
 namespace QvContent {
 
 /// The record that a configuration keeps of one extension: what happens to it, and the recorded changes of its inputs
-/// and parameters, both ways. Belongs to the simulation thread.
+/// and parameters, both ways. Of another configuration only the inputs are recorded.
+///
+/// While it is active in a definition it watches the extension and records what the user changes. Belongs to the
+/// simulation thread.
 class ConfigurationContainer : public QvData::Container
 {
 public:
@@ -18,13 +30,57 @@ public:
 
     using QvData::Container::operator=;
 
+    bool initializeFrom(QvData::FieldBase const& source) override;
+
+    /// Applies the recorded changes.
+    void onActivate();
+    /// Takes them back.
+    void onDeactivate();
+    /// Records how the extension differs from what it was before, if the user has changed it since the last time.
+    void onUpdate();
+    void unapply(QvData::Container& inputs, QvData::Container& parameters);
+    /// Whether changes of the extension are recorded.
+    void enableAutoUpdate(bool enable);
+    /// For a configuration that the recorded changes have switched: taking them back switches it the other way.
+    void normalizeSubConfigInfo();
+
+    bool isActive() const { return m_isActive; }
+
+    /// The extension that is there now has the changes. One that has come back since does not count.
+    bool isApplied() const;
+    /// Counts as active from now on, as it was when it was stored: the extension was stored with the changes.
+    void _resume();
+
+    /// Null for damaged data.
+    QvData::ContainerDiff const* _getAppliedInputs() const;
+
     QvData::Field<QvSim::QvExtension*>& getExtensionField() { return m_extension; }
+
+    QvData::Field<QvSim::QvExtension*> const& getExtensionField() const { return m_extension; }
 
     QvData::Field<eConfigurationAction>& getActionField() { return m_action; }
 
+    QvData::Field<eConfigurationAction> const& getActionField() const { return m_action; }
+
 private:
+    struct Values;
+
+    void _initialize();
+    bool _isConfigurationInDefinition() const;
+    void _observedExtensionChanged(QvData::FieldBase const& field, bool referencedIsConfiguration);
+
     QvData::Field<QvSim::QvExtension*> m_extension;
     QvData::Field<eConfigurationAction> m_action;
+    /// What the extension had before the changes. Shared with the call that applies these: an observer may destroy this
+    /// container meanwhile.
+    std::shared_ptr<Values const> m_initialValues;
+    QvData::DelegateConnection m_autoUpdateObserver;
+    bool m_updatePending = false;
+    bool m_isActive = false;
+    /// The changes are being applied or taken back.
+    bool m_isChanging = false;
+    /// An extension that has come back is another one: it does not have the changes.
+    Qv::QvWeakPtr<QvSim::QvExtension> m_changedExtension;
 };
 
 } // namespace QvContent

@@ -67,7 +67,7 @@ private:
     void registerEventListeners();
     std::size_t countSlaves() const;
     bool hasStatusesOfLostProcesses() const;
-    bool isSynchronized(Configuration const& configuration, std::size_t slaveCount) const;
+    bool isSynchronized(QvSim::QvSmartInterface<Configuration> const& configuration, std::size_t slaveCount) const;
 
     Qv::QvSmartPtr<ConfigurationsState> mState;
     QvSim::QvSmartInterface<ConfigurationModuleSequenceController> mSequenceController;

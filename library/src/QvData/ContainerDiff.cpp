@@ -1,5 +1,6 @@
 #include "QvData/ContainerDiff.h"
 
+#include "Qv/AllSteps.h"
 #include "QvData/FieldArray.inl"
 #include "QvData/NotificationScope.h"
 
@@ -205,16 +206,18 @@ bool ContainerDiff::apply(Container& target) const
 {
     std::string const prefix = prefixOf(target);
     bool complete = true;
-    // Whoever hears of a change may destroy the target or this diff: then the rest is left out.
+    // Whoever hears of a change may destroy the target or this diff: then the rest is left out. Not so when he fails.
     NotificationScope const scope(this, &target);
+    Qv::AllSteps steps;
     auto const applyAll = [&](auto const& entries, auto applyEntry) {
         for (std::size_t i = 0; scope.goesOn() && i < entries.size(); ++i) {
-            complete &= applyEntry(target, prefix, *entries[i]);
+            steps.run([&] { complete &= applyEntry(target, prefix, *entries[i]); });
         }
     };
     applyAll(m_removedFields.items(), applyRemoval);
     applyAll(m_addedFields.items(), applyAddition);
     applyAll(m_modifiedFields.items(), applyModification);
+    steps.finish();
     return complete && scope.goesOn();
 }
 

@@ -24,6 +24,7 @@
 #include "events/QvEventDispatcher.h"
 #include "extensions/QvExtensionFactory.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "modules/ConfigurationModule.h"
 #include "modules/KeyFrameModule.h"
 #include "monitoring/MetricsManagerImplementation.h"
 #include "monitoring/ProcessMonitorModule.h"
@@ -154,6 +155,7 @@ void ApplicationObject::createInternalModules(ApplicationContextData& services)
     m_connectionModule = addInternal(ConnectionModule::create(), "Connection Module");
     m_roleSeatModule = addInternal(QvRoleSeatModule::create(), "RoleSeat Module");
     services.m_roleSeatManager = m_roleSeatModule.get();
+    addInternal(QvContent::ConfigurationModule::create(), "Configuration Module");
     m_processMonitorModule = addInternal(Monitoring::ProcessMonitorModule::create(), "ProcessMonitor Module");
     services.m_simulatorMonitor = m_processMonitorModule.get();
     services.m_keyFrameManager = addInternal(QvContent::KeyFrameModule::create(), "KeyFrame Module").get();

@@ -1,12 +1,24 @@
 #include "modules/ConfigurationContainer.h"
 
+#include "Qv/AllSteps.h"
+#include "Qv/HoldIfOwned.h"
 #include "Qv/QvEnum.h"
 #include "QvData/ContainerDiff.h"
 #include "QvData/FieldArray.inl"
+#include "QvData/FieldUtilities.h"
+#include "QvPlatform/Log.h"
+#include "application/ApplicationContext.h"
+#include "extensions/ImplementationAs.h"
+#include "extensions/QvExtension.h"
+#include "modules/Configuration.h"
 
 template class QvData::FieldArray<QvContent::ConfigurationContainer>;
 
 namespace QvContent {
+
+using QvData::ContainerDiff;
+using QvSim::implementationAs;
+using QvSim::QvExtension;
 
 namespace {
 
@@ -16,7 +28,61 @@ Qv::QvEnum::Register const sActions(
         .addValue(eConfigurationAction::kRemoveOnActivation, "Remove on activation")
         .addValue(eConfigurationAction::kAddOnActivation, "Add on activation"));
 
+Qv::QvID const kApplyInputs("ApplyInputsData");
+Qv::QvID const kApplyParameters("ApplyParametersData");
+Qv::QvID const kUnapplyInputs("UnapplyInputsData");
+Qv::QvID const kUnapplyParameters("UnapplyParametersData");
+
+/// Null for damaged data.
+ContainerDiff* findRecord(QvData::Container const& container, Qv::QvID const& id)
+{
+    auto const record = container.findField(id);
+    return record == container.end() ? nullptr : dynamic_cast<ContainerDiff*>(*record);
+}
+
+void record(
+    QvData::Container const& container, Qv::QvID const& id, QvData::Container const& from, QvData::Container const& to)
+{
+    if (ContainerDiff* const changes = findRecord(container, id)) {
+        changes->diff(from, to);
+    }
+}
+
+/// For replaying it: whoever hears of a change may destroy the container that holds the record.
+std::unique_ptr<ContainerDiff> copyRecord(QvData::Container const& container, Qv::QvID const& id)
+{
+    auto copy = std::make_unique<ContainerDiff>(id, nullptr);
+    if (ContainerDiff const* const changes = findRecord(container, id)) {
+        copy->initializeFrom(*changes);
+    }
+    return copy;
+}
+
+void restore(QvData::Container& current, QvData::Container const& before)
+{
+    ContainerDiff changes("", nullptr);
+    changes.diff(current, before);
+    changes.apply(current);
+}
+
 } // namespace
+
+struct ConfigurationContainer::Values
+{
+    std::unique_ptr<QvData::Container> inputs;
+    /// Null for a configuration.
+    std::unique_ptr<QvData::Container> parameters;
+
+    /// Calls the function with the two records and the containers that they are about, before the changes and now.
+    template <class Function>
+    void forEachPart(QvExtension& extension, Function const& function) const
+    {
+        function(kApplyInputs, kUnapplyInputs, *inputs, *extension.getInputContainer());
+        if (parameters) {
+            function(kApplyParameters, kUnapplyParameters, *parameters, *extension.getParameterContainer());
+        }
+    }
+};
 
 ConfigurationContainer::ConfigurationContainer(Qv::QvID const& id, QvData::Container* parent)
     : Container(id, parent)
@@ -24,12 +90,228 @@ ConfigurationContainer::ConfigurationContainer(Qv::QvID const& id, QvData::Conta
     , m_action("Action", eConfigurationAction::kModify, this)
 {
     m_extension.enableStrongReference(true);
-    for (char const* const changes :
-        {"ApplyInputsData", "ApplyParametersData", "UnapplyInputsData", "UnapplyParametersData"}) {
-        (new QvData::ContainerDiff(changes, this))->_setDeletable(true);
+    for (Qv::QvID const& changes : {kApplyInputs, kApplyParameters, kUnapplyInputs, kUnapplyParameters}) {
+        (new ContainerDiff(changes, this))->_setDeletable(true);
     }
 }
 
-ConfigurationContainer::~ConfigurationContainer() = default;
+ConfigurationContainer::~ConfigurationContainer()
+{
+    m_autoUpdateObserver.destroy();
+}
+
+bool ConfigurationContainer::initializeFrom(QvData::FieldBase const& source)
+{
+    auto const* const container = dynamic_cast<ConfigurationContainer const*>(&source);
+    if (!Container::initializeFrom(source) || !container) {
+        return false;
+    }
+    if (container->m_initialValues) {
+        m_initialValues = container->m_initialValues;
+    }
+    return true;
+}
+
+bool ConfigurationContainer::isApplied() const
+{
+    return m_isActive && m_changedExtension.get() == m_extension.getValue();
+}
+
+ContainerDiff const* ConfigurationContainer::_getAppliedInputs() const
+{
+    return findRecord(*this, kApplyInputs);
+}
+
+// Applying the changes and taking them back. Observers of the extension hear of each change. They may ask for the
+// opposite, which has to wait until all is changed, and destroy this container.
+
+void ConfigurationContainer::_initialize()
+{
+    m_initialValues = nullptr;
+    QvExtension const* const extension = m_extension.getValue();
+    if (!extension || m_action.getValue() == eConfigurationAction::kRemoveOnActivation) {
+        return;
+    }
+    auto values = std::make_shared<Values>();
+    values->inputs = QvData::FieldUtilities::cloneAsData(*extension->getInputContainer());
+    if (!implementationAs<Configuration>(extension)) {
+        values->parameters = QvData::FieldUtilities::cloneAsData(*extension->getParameterContainer());
+    }
+    m_initialValues = std::move(values);
+}
+
+void ConfigurationContainer::onActivate()
+{
+    QvExtension* const extension = m_extension.getValue();
+    if (!extension) {
+        return;
+    }
+    // The values of an extension that has come back may be those that it had with the changes.
+    if (!m_isActive && !m_isChanging) {
+        _initialize();
+    }
+    if (!isApplied()) {
+        enableAutoUpdate(false);
+    }
+    m_isActive = true;
+    m_changedExtension = extension;
+    if (m_isChanging || m_action.getValue() == eConfigurationAction::kRemoveOnActivation) {
+        return;
+    }
+    if (!m_initialValues) {
+        Qv::LogDebug("%s -> initialData is not yet initialized. Cannot apply.\n", "onActivate");
+        enableAutoUpdate(true);
+        return;
+    }
+
+    auto const held = Qv::holdIfOwned(extension);
+    std::shared_ptr<Values const> const initial = m_initialValues;
+    QvData::Reference<ConfigurationContainer> const self(this);
+    auto const isWanted = [&] {
+        return self && m_isActive && m_action.getValue() != eConfigurationAction::kRemoveOnActivation;
+    };
+    Qv::AllSteps steps;
+    m_isChanging = true;
+    initial->forEachPart(*extension, [&](auto const& apply, auto const& unapply, auto const& before, auto& current) {
+        if (isWanted()) {
+            steps.run([&] { copyRecord(*this, apply)->apply(current); });
+        }
+        if (isWanted()) {
+            record(*this, unapply, current, before);
+        }
+    });
+    if (!isWanted()) {
+        initial->forEachPart(*extension, [&](auto const&, auto const&, auto const& before, auto& current) {
+            steps.run([&] { restore(current, before); });
+        });
+    }
+    if (self) {
+        m_isChanging = false;
+        enableAutoUpdate(isWanted());
+    }
+    steps.finish();
+}
+
+void ConfigurationContainer::onDeactivate()
+{
+    m_isActive = false;
+    QvExtension* const extension = m_extension.getValue();
+    if (!extension || m_isChanging) {
+        return;
+    }
+    onUpdate();
+    enableAutoUpdate(false);
+
+    auto const held = Qv::holdIfOwned(extension);
+    QvData::Reference<ConfigurationContainer> const self(this);
+    Qv::AllSteps steps;
+    m_isChanging = true;
+    steps.run([&] { unapply(*extension->getInputContainer(), *extension->getParameterContainer()); });
+    if (self) {
+        m_isChanging = false;
+        if (std::exchange(m_isActive, false)) {
+            steps.run([&] { onActivate(); });
+        }
+    }
+    steps.finish();
+}
+
+void ConfigurationContainer::unapply(QvData::Container& inputs, QvData::Container& parameters)
+{
+    if (m_action.getValue() == eConfigurationAction::kRemoveOnActivation) {
+        return;
+    }
+    auto const inputChanges = copyRecord(*this, kUnapplyInputs);
+    auto const parameterChanges = copyRecord(*this, kUnapplyParameters);
+    Qv::AllSteps steps;
+    steps.run([&] { inputChanges->apply(inputs); });
+    steps.run([&] { parameterChanges->apply(parameters); });
+    steps.finish();
+}
+
+void ConfigurationContainer::_resume()
+{
+    m_isActive = true;
+    m_changedExtension = m_extension.getValue();
+}
+
+// Recording what the user changes
+
+void ConfigurationContainer::onUpdate()
+{
+    QvExtension* const extension = m_extension.getValue();
+    if (!std::exchange(m_updatePending, false) || !extension ||
+        m_action.getValue() == eConfigurationAction::kRemoveOnActivation) {
+        return;
+    }
+    if (!m_initialValues) {
+        QvExtension const* const configuration = getOwnerExtension();
+        Qv::LogDebug("%s: initialData of '%s' is not yet initialized. Cannot unapply.\n", "onUpdate",
+            configuration ? configuration->getName().c_str() : "");
+        return;
+    }
+    m_initialValues->forEachPart(
+        *extension, [this](auto const& apply, auto const& unapply, auto const& before, auto const& current) {
+            record(*this, apply, before, current);
+            record(*this, unapply, current, before);
+        });
+}
+
+void ConfigurationContainer::enableAutoUpdate(bool enable)
+{
+    if (!enable) {
+        m_autoUpdateObserver.destroy();
+        return;
+    }
+    QvExtension* const extension = m_extension.getValue();
+    if (m_autoUpdateObserver.isConnected() || !extension || !_isConfigurationInDefinition()) {
+        return;
+    }
+    m_autoUpdateObserver.destroy();
+    bool const isConfiguration = implementationAs<Configuration>(extension) != nullptr;
+    m_autoUpdateObserver = extension->addObserver(
+        [this, isConfiguration](QvData::FieldBase const& field) { _observedExtensionChanged(field, isConfiguration); });
+}
+
+/// Instances take what is recorded from their definition.
+bool ConfigurationContainer::_isConfigurationInDefinition() const
+{
+    QvExtension const* const owner = getOwnerExtension();
+    return implementationAs<Configuration>(owner) && owner->getContentID().getAncestors().empty();
+}
+
+void ConfigurationContainer::_observedExtensionChanged(QvData::FieldBase const& field, bool referencedIsConfiguration)
+{
+    QvExtension const* const owner = getOwnerExtension();
+    if (m_updatePending || !implementationAs<Configuration>(owner)) {
+        return;
+    }
+    auto const role = field.getFieldType();
+    bool const isRecorded =
+        role == QvData::Types::kInput || (role == QvData::Types::kParameter && !referencedIsConfiguration);
+    if (!isRecorded) {
+        return;
+    }
+    m_updatePending = true;
+    owner->getApplicationContext().executeLater([self = QvData::Reference<ConfigurationContainer>(this)] {
+        if (self) {
+            self->onUpdate();
+        }
+    });
+}
+
+void ConfigurationContainer::normalizeSubConfigInfo()
+{
+    ContainerDiff const* const applied = _getAppliedInputs();
+    QvExtension* const extension = m_extension.getValue();
+    auto* const configuration = implementationAs<Configuration>(extension);
+    if (!applied || applied->getModifiedFields().empty() || !configuration) {
+        return;
+    }
+    QvData::Container const& inputs = *extension->getInputContainer();
+    auto const opposite = QvData::FieldUtilities::cloneAsData(inputs);
+    (*opposite)[configuration->getActivateField().getID()].setValue(!configuration->getActivateField().getValue());
+    record(*this, kUnapplyInputs, inputs, *opposite);
+}
 
 } // namespace QvContent

@@ -1,0 +1,312 @@
+#include "modules/ConfigurationModule.h"
+
+#include "ConfigurationsState.h"
+#include "Qv/AllSteps.h"
+#include "QvPlatform/Log.h"
+#include "QvPlatform/Process.h"
+#include "application/CreateInternal.h"
+#include "application/QvApplication.h"
+#include "events/EventManagerInternal.h"
+#include "modules/ConfigurationModuleSequenceController.h"
+#include "monitoring/SystemProcessesMonitor.h"
+#include "objects/QvContentDispatcher.h"
+#include "objects/QvContentPath.h"
+#include "objects/QvContentRegistry.h"
+#include "stations/QvSeat.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <utility>
+
+namespace QvContent {
+
+using QvSim::eApplicationMode;
+using QvSim::EventData;
+using QvSim::EventManagerInternal;
+using QvSim::implementationAs;
+using QvSim::QvExtension;
+
+QvSim::QvFactoryKey const ConfigurationModule::kInternalFactoryKey{
+    QvSim::QvUuid("{00bf0438-036b-4fb8-be9e-3629b53ef0be}"), "Application", "ConfigurationModule", ""};
+
+namespace {
+
+QvSim::EventId const kRequestEvent =
+    EventManagerInternal::createInternalEventId("ConfigurationModule: Synchronization Request");
+/// How many configurations, the name of the process and a record for each configuration.
+QvSim::EventId const kStatusEvent =
+    EventManagerInternal::createInternalEventId("ConfigurationModule: Synchronization Status");
+
+/// The runtime id, "Activate" and "Activated".
+constexpr std::size_t kRecordSize = 2 * sizeof(std::uint64_t) + 2;
+
+std::pair<bool, bool> statusOf(Configuration const& configuration)
+{
+    return {configuration.getActivateField().getValue(), configuration.getActivatedField().getValue()};
+}
+
+char const* textOf(bool value)
+{
+    return value ? "true" : "false";
+}
+
+std::string pathOf(Configuration const& configuration)
+{
+    return QvSim::QvContentPath(configuration.getProxy(), nullptr).getPath();
+}
+
+} // namespace
+
+QvSim::QvSmartInterface<ConfigurationModule> ConfigurationModule::create()
+{
+    return QvSim::createInternal<ConfigurationModule>();
+}
+
+ConfigurationModule::ConfigurationModule(QvSim::QvSimulatorModule* proxy)
+    : ISimulatorModule(proxy, 0)
+    , mState(new ConfigurationsState)
+{
+}
+
+ConfigurationModule::~ConfigurationModule() = default;
+
+bool ConfigurationModule::isApplyingConfigurations() const
+{
+    return mState->isApplyingConfigurations();
+}
+
+// The application and its content
+
+void ConfigurationModule::onAddToApplication(QvSim::QvApplication* application)
+{
+    mSequenceController = ConfigurationModuleSequenceController::create();
+    application->add(mSequenceController.getExtension());
+    registerEventListeners();
+    if (application->getApplicationMode() == eApplicationMode::kEditing) {
+        mState->onStartingEditing();
+    } else {
+        mState->onLeavingEditing();
+    }
+    mState->addDispatcher(application->getContentDispatcher());
+}
+
+void ConfigurationModule::onRemoveFromApplication(QvSim::QvApplication* application)
+{
+    mStatuses.clear();
+    mState->removeDispatcher(application->getContentDispatcher());
+    mEventListeners.unregister();
+    application->remove(mSequenceController.getExtension());
+    mSequenceController = {};
+}
+
+void ConfigurationModule::registerEventListeners()
+{
+    QvSim::EventManager& events = *getApplicationContext().getEventManager();
+    mEventListeners << events.registerListener(kRequestEvent, [this](EventData const&) {
+        mStatusRequested |= !getApplication()->isMaster();
+    }) << events.registerListener(kStatusEvent, this, &ConfigurationModule::_processSynchronizationEvents);
+}
+
+void ConfigurationModule::onExtensionAdded(QvExtension* extension)
+{
+    if (auto* const configuration = implementationAs<Configuration>(extension)) {
+        _addManagedExtension(extension);
+        mConfigurationsChanged = true;
+        mState->onAddConfiguration(configuration);
+    }
+    if (auto* const seat = implementationAs<QvSim::QvSeat>(extension)) {
+        mState->addDispatcher(seat->getContentDispatcher());
+    }
+    if (auto* const monitor = implementationAs<QvSim::SystemProcessesMonitor>(extension)) {
+        mProcessesMonitor = monitor;
+    }
+    if (auto* const controller = implementationAs<ConfigurationModuleSequenceController>(extension)) {
+        controller->onAddToModule(this);
+        _addManagedExtension(extension);
+    }
+}
+
+void ConfigurationModule::onExtensionRemoved(QvExtension* extension)
+{
+    if (auto* const configuration = implementationAs<Configuration>(extension)) {
+        mStatuses.erase(QvSim::QvSmartInterface<Configuration>(configuration));
+        mConfigurationsChanged = true;
+        Qv::AllSteps steps;
+        steps.run([&] { mState->onRemoveConfiguration(configuration); });
+        _removeManagedExtension(extension);
+        steps.finish();
+    }
+    if (auto* const seat = implementationAs<QvSim::QvSeat>(extension)) {
+        mState->removeDispatcher(seat->getContentDispatcher());
+    }
+    if (implementationAs<QvSim::SystemProcessesMonitor>(extension)) {
+        mProcessesMonitor = {};
+    }
+    if (auto* const controller = implementationAs<ConfigurationModuleSequenceController>(extension)) {
+        controller->onRemoveFromModule(this);
+        _removeManagedExtension(extension);
+    }
+}
+
+// Frames and modes
+
+void ConfigurationModule::onPreUpdate(eApplicationMode)
+{
+    bool const hadRequests = mState->hasRequests();
+    Qv::AllSteps steps;
+    steps.run([&] { mState->processRequests(false); });
+    if ((hadRequests && !mState->hasRequests()) || mConfigurationsChanged || mStatusRequested) {
+        _sendSynchronizationEvent();
+        if (mConfigurationsChanged && getApplication()->isMaster()) {
+            EventManagerInternal::sendEventRemotely(kRequestEvent, EventData());
+        }
+        mConfigurationsChanged = false;
+        mStatusRequested = false;
+    }
+    steps.finish();
+}
+
+void ConfigurationModule::onApplicationModeChange(eApplicationMode previous, eApplicationMode next)
+{
+    if (next == eApplicationMode::kEditing) {
+        mState->onStartingEditing();
+        return;
+    }
+    Qv::AllSteps steps;
+    if (previous == eApplicationMode::kEditing && next == eApplicationMode::kSimulating) {
+        // What was asked for in editing mode still counts.
+        steps.run([&] { mState->processRequests(false); });
+    }
+    mState->onLeavingEditing();
+    steps.finish();
+}
+
+void ConfigurationModule::doPreApplicationModeChangeAction(eApplicationMode, eApplicationMode)
+{
+    _sendSynchronizationEvent();
+}
+
+bool ConfigurationModule::canApplicationModeChange(eApplicationMode, eApplicationMode)
+{
+    if (!getApplication()->isMaster()) {
+        return true;
+    }
+    bool const isReady = _areConfigurationsSynchronized() && !mState->hasRequests();
+    if (hasStatusesOfLostProcesses()) {
+        // Nobody can say whose these are: all that are left are asked again.
+        mStatuses.clear();
+        mConfigurationsChanged = true;
+    }
+    return isReady;
+}
+
+// What the slaves tell the master
+
+void ConfigurationModule::_sendSynchronizationEvent() const
+{
+    auto const& configurations = mState->getConfigurations();
+    if (getApplication()->isMaster() || configurations.empty()) {
+        return;
+    }
+    std::string const process = QvSim::Process::getHostNameProcessID();
+    EventData data;
+    data << static_cast<std::uint64_t>(configurations.size()) << process;
+    for (auto const& configuration : configurations) {
+        auto const [first, second] = configuration.getExtension()->getContentID().getRuntimeIDAsWords();
+        auto const [activate, activated] = statusOf(*configuration);
+        data << first << second << activate << activated;
+    }
+    EventManagerInternal::sendEventRemotely(kStatusEvent, data);
+    Qv::LogDebug("ConfigurationModule::_sendSynchronizationEvent() : Sent synchronization event from <%s> for %d "
+                 "configurations.\n",
+        process.c_str(), static_cast<int>(configurations.size()));
+}
+
+void ConfigurationModule::_processSynchronizationEvents(EventData const& data)
+{
+    if (!getApplication()->isMaster()) {
+        return;
+    }
+    std::uint64_t count = 0;
+    std::string process;
+    data >> count >> process;
+    Qv::LogDebug("ConfigurationModule::_processSynchronizationEvents() : Received synchronization event from <%s> for "
+                 "%d configurations.\n",
+        process.c_str(), static_cast<int>(count));
+    count = std::min<std::uint64_t>(count, data._getRemainingSize() / kRecordSize);
+    for (; count > 0; --count) {
+        std::uint64_t first = 0;
+        std::uint64_t second = 0;
+        Status status;
+        data >> first >> second >> status.first >> status.second;
+        auto* const configuration = implementationAs<Configuration>(
+            QvSim::QvContentRegistry::getExtension(QvSim::QvContentID::createFromWords(first, second)));
+        if (configuration && mState->isInContent(*configuration)) {
+            mStatuses[configuration][process] = status;
+        }
+    }
+}
+
+std::size_t ConfigurationModule::countSlaves() const
+{
+    std::size_t const count = mProcessesMonitor ? mProcessesMonitor->getProcesses().size() : 0;
+    return count > 0 ? count - 1 : 0;
+}
+
+bool ConfigurationModule::hasStatusesOfLostProcesses() const
+{
+    std::size_t const slaveCount = countSlaves();
+    return std::any_of(mStatuses.begin(), mStatuses.end(),
+        [slaveCount](auto const& statuses) { return statuses.second.size() > slaveCount; });
+}
+
+bool ConfigurationModule::_areConfigurationsSynchronized() const
+{
+    auto const& configurations = mState->getConfigurations();
+    if (!mProcessesMonitor || configurations.empty()) {
+        return true;
+    }
+    std::size_t const slaveCount = countSlaves();
+    bool const areSynchronized = std::all_of(configurations.begin(), configurations.end(),
+        [&](auto const& configuration) { return isSynchronized(configuration, slaveCount); });
+    Qv::LogDebug(areSynchronized
+                     ? "ConfigurationModule::_areConfigurationsSynchronized() : Configurations are synchronized\n"
+                     : "ConfigurationModule::_areConfigurationsSynchronized() : Not all configurations are "
+                       "synchronized\n");
+    return areSynchronized;
+}
+
+bool ConfigurationModule::isSynchronized(
+    QvSim::QvSmartInterface<Configuration> const& configuration, std::size_t slaveCount) const
+{
+    auto const entry = mStatuses.find(configuration);
+    if (entry == mStatuses.end()) {
+        if (slaveCount > 0) {
+            Qv::LogDebug("ConfigurationModule::_areConfigurationsSynchronized() : Did not receive any slave statuses "
+                         "yet for configuration <%s>\n",
+                pathOf(*configuration).c_str());
+        }
+        return slaveCount == 0;
+    }
+    Statuses const& statuses = entry->second;
+    if (statuses.size() != slaveCount) {
+        Qv::LogDebug("ConfigurationModule::_areConfigurationsSynchronized() : Only received %d slave status. Waiting "
+                     "for %d statuses.\n",
+            static_cast<int>(statuses.size()), static_cast<int>(slaveCount));
+        return false;
+    }
+    Status const expected = statusOf(*configuration);
+    bool areSame = true;
+    for (auto const& [process, status] : statuses) {
+        if (status != expected) {
+            areSame = false;
+            Qv::LogDebug("ConfigurationModule::_areConfigurationsSynchronized() : Configuration <%s> is not "
+                         "synchronized on process <%s>. Actual = <%s, %s>, Expected = <%s, %s>.\n",
+                pathOf(*configuration).c_str(), process.c_str(), textOf(status.first), textOf(status.second),
+                textOf(expected.first), textOf(expected.second));
+        }
+    }
+    return areSame;
+}
+
+} // namespace QvContent

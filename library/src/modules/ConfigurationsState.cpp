@@ -1,0 +1,365 @@
+#include "ConfigurationsState.h"
+
+#include "Qv/AllSteps.h"
+#include "Qv/DepthGuard.h"
+#include "Qv/FlagGuard.h"
+#include "Qv/HoldIfOwned.h"
+
+#include <utility>
+
+namespace QvContent {
+
+using QvSim::implementationAs;
+using QvSim::QvExtension;
+
+namespace {
+
+/// Configurations may switch each other back and forth, through connections for instance: they go on in the next frame.
+constexpr int kMostTurnsInPass = 1000;
+
+} // namespace
+
+ConfigurationsState::ConfigurationsState() = default;
+ConfigurationsState::~ConfigurationsState() = default;
+
+void ConfigurationsState::addDispatcher(QvSim::QvContentDispatcher const* dispatcher)
+{
+    m_extensions.addDispatcher(dispatcher);
+}
+
+void ConfigurationsState::removeDispatcher(QvSim::QvContentDispatcher const* dispatcher)
+{
+    m_extensions.removeDispatcher(dispatcher);
+}
+
+// Configurations that come and go
+
+void ConfigurationsState::onAddConfiguration(Configuration* configuration)
+{
+    configuration->m_state = this;
+    mConfigurations.emplace(configuration);
+    configuration->_enableObservers(mEditing);
+    if (configuration->isActive()) {
+        for (ConfigurationContainer* const reference : configuration->m_extensionConfigurations.items()) {
+            reference->_resume();
+        }
+    }
+    clearRequests(configuration);
+    onReferencesChanged(configuration);
+
+    Qv::AllSteps steps;
+    steps.run([&] { m_extensions.setAll(configuration, usesOf(*configuration)); });
+    bool const isWanted = configuration->m_activate.getValue();
+    if (isWanted || configuration->isActive()) {
+        onActivateChanged(configuration, isWanted);
+    }
+    if (isWanted) {
+        steps.run([&] { processRequests(true); });
+    }
+    steps.finish();
+}
+
+void ConfigurationsState::onRemoveConfiguration(Configuration* configuration)
+{
+    QvSim::QvSmartInterface<Configuration> const held(configuration);
+    Qv::AllSteps steps;
+    if (configuration->isActive()) {
+        steps.run([&] { deactivate(configuration); });
+    }
+    clearRequests(configuration);
+    m_changedConfigurations.erase(held);
+    mConfigurations.erase(held);
+    std::erase_if(mParentConfigurations,
+        [&](auto const& entry) { return entry.first == configuration || entry.second == configuration; });
+    configuration->_enableObservers(false);
+    Qv::QvSmartPtr<ConfigurationsState> const state(std::move(configuration->m_state));
+    steps.run([&] { m_extensions.setAll(configuration, {}); });
+    steps.finish();
+}
+
+void ConfigurationsState::_enableObservers()
+{
+    for (auto const& configuration : Configurations(mConfigurations)) {
+        configuration->_enableObservers(mEditing);
+    }
+}
+
+void ConfigurationsState::onStartingEditing()
+{
+    mEditing = true;
+    mHasRequests = true;
+    _enableObservers();
+}
+
+void ConfigurationsState::onLeavingEditing()
+{
+    mEditing = false;
+    _enableObservers();
+}
+
+// Requests
+
+void ConfigurationsState::onActivateChanged(Configuration* configuration, bool activate)
+{
+    clearRequests(configuration);
+    (activate ? mActivationRequests : mDeactivationRequests).emplace(configuration);
+    mHasRequests = true;
+}
+
+void ConfigurationsState::clearRequests(Configuration* configuration)
+{
+    QvSim::QvSmartInterface<Configuration> const held(configuration);
+    mActivationRequests.erase(held);
+    mDeactivationRequests.erase(held);
+}
+
+void ConfigurationsState::processRequests(bool force)
+{
+    Qv::DepthGuard const applying(mApplyingCount);
+    if (mProcessing) {
+        return; // the pass that is under way finds the new requests
+    }
+    Qv::FlagGuard const processing(mProcessing);
+    Qv::AllSteps steps;
+    if (!force) {
+        steps.run([&] { m_extensions.startFrame(); });
+    }
+    for (auto const& configuration : std::exchange(m_changedConfigurations, {})) {
+        steps.run([&] { updateReferences(*configuration); });
+    }
+    if (!force && !mEditing && mHasRequests) {
+        steps.run([&] { refuseRequests(); });
+    }
+    // Those that it has switched on may go in every mode, and take their parent along.
+    for (auto const& configuration : Configurations(mDeactivationRequests)) {
+        _deactivateSubConfigs(*configuration, steps);
+    }
+    for (int turn = 0; mHasRequests && turn < kMostTurnsInPass; ++turn) {
+        processTurn(steps);
+    }
+    steps.finish();
+}
+
+void ConfigurationsState::refuseRequests()
+{
+    mHasRequests = false;
+    Configurations waiting = mDeactivationRequests;
+    waiting.insert(mActivationRequests.begin(), mActivationRequests.end());
+    for (auto const& configuration : waiting) {
+        configuration->m_errors = ConfigurationError(eConfigurationErrorType::kEditingModeOnly, configuration.get());
+        configuration->_updateExtensionErrors();
+    }
+}
+
+/// What is heard of one configuration may be the end of another, or change what that wants.
+void ConfigurationsState::processTurn(Qv::AllSteps& steps)
+{
+    mHasRequests = false;
+    for (auto const& configuration : std::exchange(mDeactivationRequests, {})) {
+        if (isInContent(*configuration) && !mActivationRequests.contains(configuration)) {
+            steps.run([&] { deactivate(configuration.get()); });
+        }
+    }
+    for (auto const& configuration : std::exchange(mActivationRequests, {})) {
+        auto const isStillWanted = [&] {
+            return isInContent(*configuration) && !mDeactivationRequests.contains(configuration);
+        };
+        if (isStillWanted()) {
+            steps.run([&] { activate(configuration.get()); });
+        }
+        if (isStillWanted() && !configuration->m_errors.empty()) {
+            mActivationRequests.insert(configuration);
+        }
+    }
+}
+
+// Activation
+
+ConfigurationErrors ConfigurationsState::activate(Configuration* configuration)
+{
+    QvSim::QvSmartInterface<Configuration> const held(configuration);
+    configuration->m_errors = canActivate(configuration);
+    Qv::AllSteps steps;
+    if (configuration->m_errors.empty() && !configuration->isActive()) {
+        Qv::FlagGuard const beingActivated(configuration->m_isBeingActivated);
+        forEachReference(
+            *configuration, steps, [&](Reference const& reference) { activateReference(*configuration, reference); });
+        // It may have left the content.
+        if (configuration->isActive()) {
+            steps.run([&] { configuration->m_activated = true; });
+        }
+    }
+    steps.run([&] { configuration->_updateExtensionErrors(); });
+    steps.finish();
+    return configuration->m_errors;
+}
+
+void ConfigurationsState::deactivate(Configuration* configuration)
+{
+    QvSim::QvSmartInterface<Configuration> const held(configuration);
+    Qv::AllSteps steps;
+    if (configuration->isActive()) {
+        configuration->m_isBeingActivated = false;
+        steps.run([&] { configuration->m_activated = false; });
+        forEachReference(
+            *configuration, steps, [&](Reference const& reference) { deactivateReference(*configuration, reference); });
+    }
+    configuration->m_errors.clear();
+    steps.run([&] { configuration->_updateExtensionErrors(); });
+    steps.finish();
+}
+
+void ConfigurationsState::_deactivateSubConfigs(Configuration& configuration, Qv::AllSteps& steps)
+{
+    forEachReference(configuration, steps, [&](Reference const& reference) {
+        if (implementationAs<Configuration>(reference->getExtensionField().getValue())) {
+            deactivateReference(configuration, reference);
+        }
+    });
+}
+
+// References
+
+bool ConfigurationsState::isInContent(Configuration const& configuration) const
+{
+    return configuration.m_state.get() == this;
+}
+
+bool ConfigurationsState::isListed(Configuration const& configuration, Reference const& reference) const
+{
+    return reference && reference->getParent() == &configuration.m_extensionConfigurations &&
+           isInContent(configuration);
+}
+
+template <class Function>
+void ConfigurationsState::forEachReference(
+    Configuration& configuration, Qv::AllSteps& steps, Function const& function) const
+{
+    auto const& items = configuration.m_extensionConfigurations.items();
+    for (Reference const& reference : std::vector<Reference>(items.begin(), items.end())) {
+        if (isListed(configuration, reference)) {
+            steps.run([&] { function(reference); });
+        }
+    }
+}
+
+void ConfigurationsState::activateReference(Configuration& configuration, Reference const& reference)
+{
+    QvExtension* const extension = reference->getExtensionField().getValue();
+    eConfigurationAction const action = reference->getActionField().getValue();
+    if (!extension || !configuration.isActive() || reference->isApplied() ||
+        !isPermitted(configuration, *extension, action)) {
+        return;
+    }
+    auto const held = Qv::holdIfOwned(extension);
+    Qv::AllSteps steps;
+    steps.run([&] { m_extensions.set(&configuration, extension, useOf(action, true)); });
+    auto const isStillActive = [&] { return configuration.isActive() && isListed(configuration, reference); };
+    if (isStillActive()) {
+        steps.run([&] { reference->onActivate(); });
+    }
+    auto* const subConfiguration = implementationAs<Configuration>(extension);
+    if (subConfiguration && isStillActive()) {
+        reference->normalizeSubConfigInfo();
+        if (isInContent(*subConfiguration) && subConfiguration->m_activate.getValue()) {
+            mParentConfigurations[subConfiguration] = &configuration;
+        } else {
+            mParentConfigurations.erase(subConfiguration);
+        }
+    }
+    steps.finish();
+}
+
+void ConfigurationsState::deactivateReference(Configuration& configuration, Reference const& reference)
+{
+    if (!reference->isActive()) {
+        return;
+    }
+    QvExtension* const extension = reference->getExtensionField().getValue();
+    auto const held = extension ? Qv::holdIfOwned(extension) : nullptr;
+    Qv::AllSteps steps;
+    steps.run([&] { reference->onDeactivate(); });
+    if (extension && isListed(configuration, reference)) {
+        mParentConfigurations.erase(implementationAs<Configuration>(extension));
+        Use const use = useOf(configuration, *extension, reference->getActionField().getValue(), false);
+        steps.run([&] { m_extensions.set(&configuration, extension, use); });
+    }
+    steps.finish();
+}
+
+void ConfigurationsState::onHandleConfigurationExtensionChanged(
+    Configuration* configuration, QvExtension* extension, eConfigurationAction action, bool added, bool activated)
+{
+    if (extension) {
+        m_extensions.set(
+            configuration, extension, added ? useOf(*configuration, *extension, action, activated) : Use::kNone);
+    }
+}
+
+void ConfigurationsState::onReferencesChanged(Configuration* configuration)
+{
+    m_changedConfigurations.emplace(configuration);
+}
+
+/// Extensions may come after the configuration that lists them, leave for good or come back as others.
+void ConfigurationsState::updateReferences(Configuration& configuration)
+{
+    if (!isInContent(configuration)) {
+        return;
+    }
+    Qv::AllSteps steps;
+    if (configuration.isActive()) {
+        configuration.m_errors.clear();
+        forEachReference(configuration, steps, [&](Reference const& reference) {
+            QvExtension* const extension = reference->getExtensionField().getValue();
+            if (!extension || reference->isApplied()) {
+                return;
+            }
+            ConfigurationErrors const conflicts = _evaluate(eConfigurationErrorType::kActivationConflict,
+                &configuration, extension, reference->getActionField().getValue());
+            if (conflicts.empty()) {
+                activateReference(configuration, reference);
+            }
+            configuration.m_errors.add(conflicts);
+        });
+    }
+    if (isInContent(configuration)) {
+        steps.run([&] { m_extensions.setAll(&configuration, usesOf(configuration)); });
+        steps.run([&] { configuration._updateExtensionErrors(); });
+    }
+    steps.finish();
+}
+
+ConfigurationsState::Use ConfigurationsState::useOf(eConfigurationAction action, bool active)
+{
+    switch (action) {
+    case eConfigurationAction::kModify:
+        return active ? Use::kModifies : Use::kNone;
+    case eConfigurationAction::kRemoveOnActivation:
+        return active ? Use::kRemoves : Use::kNone;
+    case eConfigurationAction::kAddOnActivation:
+        return active ? Use::kAdds : Use::kWouldAdd;
+    }
+    return Use::kNone;
+}
+
+/// Stored content may say what cannot be: that is left out.
+ConfigurationsState::Use ConfigurationsState::useOf(
+    Configuration const& configuration, QvExtension const& extension, eConfigurationAction action, bool active)
+{
+    return isPermitted(configuration, extension, action) ? useOf(action, active) : Use::kNone;
+}
+
+ListedExtensions::Uses ConfigurationsState::usesOf(Configuration const& configuration)
+{
+    ListedExtensions::Uses uses;
+    for (ConfigurationContainer const* const reference : configuration.m_extensionConfigurations.items()) {
+        if (QvExtension* const extension = reference->getExtensionField().getValue()) {
+            uses[extension] =
+                useOf(configuration, *extension, reference->getActionField().getValue(), reference->isActive());
+        }
+    }
+    return uses;
+}
+
+} // namespace QvContent
