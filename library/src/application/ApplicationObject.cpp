@@ -34,6 +34,7 @@
 #include "objects/ExtensionTree.h"
 #include "objects/QvContentDispatcher.h"
 #include "objects/QvObject.h"
+#include "state/QvSimulationFileManagerImpl.h"
 #include "stations/QvRoleSeatModule.h"
 
 #include <algorithm>
@@ -53,6 +54,9 @@ QvFactoryKey const kRemoteAccessKey{
     QvUuid("3DE748B9-23A3-4CF5-9997-DD8B470ACEE3"), "Application", "Remote Access Module", "QvRemoteAccessPlugin"};
 QvFactoryKey const kPython3Key{
     QvUuid("39A21E59-DE88-447F-B7BC-82138716D158"), "Scripting", "Python 3 Module", "QuorinPythonPlugin"};
+
+/// All processes reach the file managers of the others by it.
+QvContentID const kFileManagerID = QvContentID::createFromUuid(QvUuid("7625BFDC-FCD1-4B5A-B74C-D1B1FAEBBC5A"));
 
 // The modules with a special part in the application come from plug-ins.
 QvUuid const kDynamicsEngine("3a6c7474-6a01-5f06-ac36-c3a0d7cad4bf");
@@ -163,7 +167,10 @@ void ApplicationObject::createInternalModules(ApplicationContextData& services)
     services.m_profiler = m_profilerModule.get();
     services.m_metricsManager = addInternal(MetricsManagerImplementation::create(), "Metrics Manager").get();
     addInternal(AnimationModule::create(), "Animation module");
-    addInternal(SystemProcessesMonitor::create(), "SystemProcessesMonitor");
+    auto const processesMonitor = addInternal(SystemProcessesMonitor::create(), "SystemProcessesMonitor");
+    auto const fileManager = QvSimulationFileManagerImpl::create(processesMonitor);
+    fileManager->setContentID(kFileManagerID);
+    services.m_simulationFileManager = addInternal(fileManager, "Simulation File Manager").get();
     setExecuteLaterManager(services, addInternal(ExecuteLaterManager::create(), "Execute Later Manager").get());
     services.m_unitSystem = addInternal(UnitSystemImplementation::create(), "Unit System").get();
 

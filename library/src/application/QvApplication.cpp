@@ -20,6 +20,7 @@
 #include "monitoring/ProfilerModule.h"
 #include "monitoring/QvProfiler.h"
 #include "monitoring/QvScopedProfilingSection.h"
+#include "state/QvSimulationFileManagerFacade.h"
 
 #include <algorithm>
 #include <atomic>
@@ -156,6 +157,7 @@ void QvApplication::start()
     m_errorListener = QvErrorHandler::registerListener(
         [context = m_context, root = QvWeakInterface<ApplicationObject>(m_rootObject.getExtension())](
             std::string const& text) { reportError(context, root, text); });
+    QvSimulationFileManagerFacade::_setApplication(this);
     ApplicationContextStaticHack::context = m_context;
     setSimulationFrameRate(kStartFrameRate);
     registerEventListeners();
@@ -193,6 +195,7 @@ QvApplication::~QvApplication()
         attempt([&] { removeAllExtensions(); });
         attempt([&] { removeAllModules(); });
     }
+    QvSimulationFileManagerFacade::_setApplication(nullptr);
     ApplicationContextStaticHack::context = ApplicationContext();
     QvEventDispatcher::_setApplicationContext(ApplicationContext());
     m_eventListeners.unregister();

@@ -1,0 +1,285 @@
+#pragma once
+
+#include "Qv/QvString.h"
+#include "QvData/DelegateConnection.h"
+#include "QvData/Field.h"
+#include "QvData/FilenameField.h"
+#include "QvPlatform/File.h"
+#include "QvPlatform/Timer.h"
+#include "application/ISlaveDataProducer.h"
+#include "events/EventData.h"
+#include "events/EventListenerList.h"
+#include "extensions/IApplicationExtension.h"
+#include "extensions/IApplicationInternal.h"
+#include "extensions/IExtension.h"
+#include "extensions/IExtensionState.h"
+#include "extensions/QvFactoryKey.h"
+#include "extensions/QvSmartInterface.h"
+#include "extensions/QvWeakInterface.h"
+#include "monitoring/QvProcessID.h"
+#include "objects/IObject.h"
+#include "state/QvSimulationFileManager.h"
+#include "state/QvSimulationFileManagerFacade.h"
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace QvSim {
+
+class ApplicationContext;
+class EventId;
+class LoadedObjectIndex;
+class SystemProcessesMonitor;
+
+/// The simulation file manager of the application, which makes and owns it.
+///
+/// Every process has one. What one of them is asked to do it does at once, and asks the others by event to do the same.
+/// Each tells all others how far it has come with a request; from that each derives one status, the same everywhere.
+///
+/// Everything runs on the simulation thread; other threads go through QvSimulationFileManagerFacade. Listeners may call
+/// back: what they ask for happens at once, except that an object which is being loaded is unloaded when it is there.
+/// They hear of one report after the other. During the walk over the modules objects enter and leave the application
+/// only afterwards, and pooled objects cannot be activated.
+class QvSimulationFileManagerImpl : public QvSimulationFileManager,
+                                    public IApplicationInternal,
+                                    public IApplicationExtension,
+                                    public IExtension,
+                                    public IExtensionState,
+                                    public ISlaveDataProducer
+{
+public:
+    using Matrix = QvMath::Matrix44T<double>;
+    using ObjectHandle = QvSmartInterface<IObject>;
+    using RequestResult = QvSimulationFileManagerFacade::Listener::RequestResult;
+    /// The words of an instance's content id.
+    using InstanceKey = std::pair<std::uint64_t, std::uint64_t>;
+
+    /// What is known of one request.
+    struct AssetInfo
+    {
+        QvPlatform::File file;
+        std::string objectName;
+        QvWeakInterface<IObject> object;
+        /// Nobody waits for those who are silent any more.
+        bool canceled = false;
+        eLoadingStatus globalStatus = eLoadingStatus::kUnknown;
+        std::map<Monitoring::QvProcessID, eLoadingStatus> statusPerProcess;
+    };
+
+    /// Instances of one file that were made in advance. Those in use are offered to the modules, the others are not.
+    struct LoadedObjectsPool
+    {
+        ObjectHandle definition;
+        std::map<InstanceKey, ObjectHandle> active;
+        std::map<InstanceKey, ObjectHandle> inactive;
+    };
+
+    static QvFactoryKey const kInternalFactoryKey;
+
+    static QvSmartInterface<QvSimulationFileManagerImpl> create(QvSmartInterface<SystemProcessesMonitor> monitor);
+    /// Empty for a context outside any application.
+    static QvSmartInterface<QvSimulationFileManagerImpl> getFrom(ApplicationContext const& context);
+
+    QvSimulationFileManagerImpl(QvSmartInterface<SystemProcessesMonitor> monitor, QvExtension* proxy);
+    ~QvSimulationFileManagerImpl() override;
+
+    /// Unloads all loaded objects, the last one first. Pools stay.
+    void clean() override;
+    QvObject* loadObject(std::string const& file, std::string const& name, Matrix const& transform) override;
+    bool unloadObject(std::string const& name) override;
+    bool unloadObject(QvObject* object) override;
+    bool unloadObject(QvUuid const& requestId) override;
+    QvObject* getObject(std::string const& name) override;
+    std::vector<LoadedObject> const& getAllObjects() const override;
+    /// True for whoever is called during an operation.
+    bool hasOperationInProgress() const override;
+    eLoadingStatus getLoadingStatus(QvUuid const& requestId) const override;
+    eLoadingStatus getLoadingStatus(std::string const& file) const override;
+    void registerListener(Listener* listener) override;
+    void unregisterListener(Listener* listener) override;
+    /// A load that is going on runs to its end, but the request counts as failed.
+    bool cancelLoading(QvUuid const& requestId) override;
+
+    void onStateSave(std::ostream& stream) override;
+    void onStateRestore(std::istream& stream) override;
+    void publishSlaveData(std::ostream& stream) override;
+    void receiveSlaveData(std::istream& stream) override;
+    int getRestoreStatePriority() const override;
+    void onAddToApplication(QvApplication* application) override;
+    void onRemoveFromApplication(QvApplication* application) override;
+    void onPostUpdate() override;
+
+    // Offering loaded objects to the modules, and withholding them. The master decides: other processes ask it, and
+    // answer as if it had agreed.
+
+    /// An instance of the file's pool.
+    ObjectHandle activate(std::string const& file, std::string const& name, Matrix const& transform);
+    ObjectHandle activate(std::string const& name, Matrix const& transform);
+    ObjectHandle activate(ObjectHandle const& object, Matrix const& transform);
+    bool deactivate(std::string const& name);
+    bool deactivate(ObjectHandle const& object);
+
+    // Pools, on all processes. Only files with a mechanism have one.
+
+    std::vector<ObjectHandle> preLoadObjects(std::string const& fileName, unsigned long count);
+    /// Answers how many there were to unload: those in use stay.
+    unsigned long unloadPreLoadedObjects(std::string const& fileName, unsigned long count);
+    void clearPreLoadedObjects();
+
+    // For requests that have their id already: as loadObject and unloadObject.
+    QvObject* _requestObjectLoad(
+        std::string const& file, std::string const& name, QvUuid const& requestId, Matrix const& transform);
+    bool _requestObjectUnload(std::string const& name, QvUuid const& requestId);
+
+private:
+    /// A load that is going on.
+    struct RunningLoad;
+    using PooledInstances = std::map<InstanceKey, ObjectHandle> LoadedObjectsPool::*;
+
+    /// A call to a hook of every listener.
+    struct Report
+    {
+        char const* hook;
+        std::function<void(Listener&)> call;
+    };
+
+    // QvSimulationFileManagerImpl.cpp
+
+    void afterWalk(std::function<void()> call) const;
+    LoadedObject* _getLoadedObject(std::string const& name);
+    LoadedObject* findRecord(QvObject const* object);
+
+    // QvSimulationFileManagerLoading.cpp: loading and unloading on this process
+
+    QvObject* _loadObject(
+        QvPlatform::File const& file, std::string const& name, QvUuid const& requestId, Matrix const& transform);
+    bool _unloadObject(std::string const& name, QvUuid const& requestId);
+    bool _unloadObject(QvUuid const& requestId);
+    void _makeUniqueName(std::string& name) const;
+    void _cleanUpUnloadedFile(QvPlatform::File const& file);
+    void _processLoadObjectEvent(EventData const& data);
+    void _processUnloadObjectEvent(EventData const& data);
+    RunningLoad* findRunningLoad(std::string const& name, QvUuid const& requestId) const;
+    bool repeatIfLoaded(QvUuid const& requestId, QvPlatform::File const& file);
+    RequestResult runLoad(RunningLoad& load, QvPlatform::File const& file, Matrix const& transform);
+    Qv::QvSmartPtr<QvObject> makeInstance(
+        QvObject& definition, std::string const& name, QvPlatform::File const& file) const;
+    bool canRecycle(QvExtension& present, QvObject const& definition) const;
+    bool enter(LoadedObject const& loaded, QvUuid const& requestId, Matrix const& transform);
+    void noteLoaded(RunningLoad& load, QvObject& object, QvPlatform::File const& file);
+    bool unloadHere(std::string const& name, QvUuid const& requestId);
+    void awaitReports(QvUuid const& requestId);
+    void unloadFrom(QvObject& object, QvUuid const& requestId);
+    void leaveApplication(QvObject& object);
+    void forget(QvObject& object);
+
+    // QvSimulationFileManagerActivation.cpp
+
+    ObjectHandle _activateObject(std::string const& name, bool applyTransform, Matrix const& transform);
+    bool _deactivateObject(std::string const& name);
+    void _processActivateObjectEvent(EventData const& data);
+    void _processDeactivateObjectByNameEvent(EventData const& data);
+    ObjectHandle findActiveInstance(std::string const& name) const;
+
+    // QvSimulationFileManagerStatuses.cpp: how far the processes have come with each request
+
+    void _changeLocalLoadingStatus(
+        QvUuid const& requestId, QvPlatform::File const& file, std::string const& objectName, eLoadingStatus status);
+    void _onLoadingStatusChanged(QvUuid const& requestId, QvPlatform::File const& file, std::string const& objectName,
+        Monitoring::QvProcessID const& process, eLoadingStatus status);
+    void _notifyGlobalLoadingStatus(
+        QvUuid const& requestId, QvPlatform::File const& file, std::string const& objectName, eLoadingStatus status);
+    void _setGlobalStatusesDirty();
+    std::set<Monitoring::QvProcessID> const& _getProcesses();
+    bool _cancelLoading(QvUuid const& requestId);
+    void _sendAllLoadingStatus();
+    void _processLoadingStatusEvent(EventData const& data);
+    void _processRequestStatusEvent(EventData const& data);
+    void _processCancelLoadingEvent(EventData const& data);
+    void _onNewNetworkApplicationAdded(EventData const& data);
+    void setGlobalStatus(QvUuid const& requestId, AssetInfo& request, eLoadingStatus status);
+    void sendPendingStatuses();
+    void confirmAbsence(QvUuid const& requestId);
+    void addReport(char const* hook, std::function<void(Listener&)> call);
+    void tellListeners();
+    void checkOpenRequests();
+    void repeatOwnStatus(QvUuid const& requestId);
+    void announce(QvObject& object);
+
+    // QvSimulationFileManagerPools.cpp
+
+    std::vector<ObjectHandle> _preLoadObjects(
+        QvPlatform::File const& file, unsigned long count, std::vector<QvContentID> const& ids);
+    ObjectHandle _activateObjectFromPool(QvPlatform::File const& file, std::string const& name, InstanceKey const& key,
+        bool setTransform, Matrix const& transform);
+    bool _deactivateObjectFromPool(QvPlatform::File const& file, InstanceKey const& key);
+    bool _deactivateObjectFromPool(ObjectHandle const& instance);
+    void _unloadPreLoadedObjects(QvPlatform::File const& file, std::vector<InstanceKey> const& keys);
+    bool _clearPreLoadedObjects();
+    void _processPreLoadObjectsEvent(EventData const& data);
+    void _processUnloadPreLoadedObjectsEvent(EventData const& data);
+    void _processClearPreLoadedObjectsEvent(EventData const& data);
+    void _processActivatePoolObjectEvent(EventData const& data);
+    void announcePools() const;
+    ObjectHandle loadMechanism(QvPlatform::File const& file, int wanted);
+    void addToPool(QvPlatform::File const& file, ObjectHandle const& instance);
+    void moveInPool(QvPlatform::File const& file, InstanceKey const& key, PooledInstances from, PooledInstances to);
+    std::vector<InstanceKey> getUnusedInstances(QvPlatform::File const& file, unsigned long count) const;
+    void removeInstances(LoadedObjectsPool const& pool);
+
+    // QvSimulationFileManagerState.cpp: which objects are active, for key frames and slaves, and what users may see
+
+    void _serializeActiveStatuses(std::ostream& stream);
+    void writePools(EventData& data) const;
+    void writeLoadedObjects(EventData& data) const;
+    void _deserializeActiveStatuses(std::istream& stream);
+    void applyActiveStatuses(std::string const& block);
+    void applyPool(QvPlatform::File const& file, std::vector<std::pair<InstanceKey, std::string>> const& active,
+        std::vector<InstanceKey> const& inactive);
+    void applyLoadedObjects(std::vector<std::pair<InstanceKey, bool>> const& objects);
+    void _onDumpInternalStatusChanged();
+    void _dumpInternalStatus() const;
+    void _dumpInternalStatusInOutput();
+
+    QvData::Field<bool> m_dumpInternalStatus;
+    QvData::Field<Qv::QvString<512>> m_dumpFile;
+    QvApplication* m_application = nullptr;
+    QvSmartInterface<SystemProcessesMonitor> m_processMonitor;
+    /// Also those that have left.
+    std::set<Monitoring::QvProcessID> m_processes;
+    std::vector<LoadedObject> m_loadedObjects;
+    std::map<QvPlatform::File, LoadedObjectsPool> m_pools;
+    EventListenerList m_eventListeners;
+    int m_operationsInProgress = 0;
+    std::vector<Listener*> m_listeners;
+    std::map<QvUuid, AssetInfo> m_requests;
+    /// Reports that go out at the end of the frame.
+    std::vector<EventData> m_pendingStatuses;
+    QvData::DelegateConnection m_dumpObserver;
+    bool m_globalStatusesDirty = false;
+    Timer::Timer m_statusTimer;
+    std::unique_ptr<LoadedObjectIndex> m_index;
+    std::vector<RunningLoad*> m_runningLoads;
+    /// Those that failed or were unloaded, until their file is loaded again.
+    std::set<QvUuid> m_endedRequests;
+    std::deque<Report> m_reports;
+    bool m_isTellingListeners = false;
+    /// Grows whenever pools, the list or the active objects among them change.
+    std::uint64_t m_stateVersion = 1;
+    /// As last written, and as last received with a frame; each with the version that it belongs to.
+    EventData m_activeStatuses;
+    std::uint64_t m_activeStatusesVersion = 0;
+    std::string m_receivedStatuses;
+    std::uint64_t m_receivedVersion = 0;
+    /// Of which received statuses told, but which are not here. Users hear of each once.
+    std::set<QvPlatform::File> m_missingPools;
+};
+
+} // namespace QvSim

@@ -1,0 +1,297 @@
+#include "state/QvSimulationFileManagerFacade.h"
+
+#include "QvPlatform/Mutex.h"
+#include "application/ApplicationContext.h"
+#include "application/QvApplication.h"
+#include "events/EventListenerList.h"
+#include "events/EventManagerInternal.h"
+#include "state/QvSimulationFileManagerImpl.h"
+
+#include <functional>
+#include <mutex>
+#include <set>
+#include <utility>
+
+namespace QvSim {
+
+EventId const kObjectLoadedEventID =
+    EventManagerInternal::createInternalEventId("QvSimulationFileManager: Object Loaded");
+EventId const kObjectUnloadedEventID =
+    EventManagerInternal::createInternalEventId("QvSimulationFileManager: Object Unloaded");
+EventId const kObjectAboutToLoadID =
+    EventManagerInternal::createInternalEventId("QvSimulationFileManager: Object About To Load ID");
+EventId const kObjectAboutToUnloadID =
+    EventManagerInternal::createInternalEventId("QvSimulationFileManager: Object About To Unload ID");
+
+QvApplication* QvSimulationFileManagerFacade::sApplication = nullptr;
+
+namespace {
+
+using Listener = QvSimulationFileManagerFacade::Listener;
+using Listeners = Qv::QvArray<Qv::QvSmartPtr<Listener>>;
+using Manager = QvSimulationFileManagerImpl;
+/// Tells of the end of a request.
+using RequestHook = void (Listener::*)(QvUuid const&, std::string const&, Listener::RequestResult);
+/// Tells of everybody's objects and files.
+using Hook = void (Listener::*)(std::string const&);
+
+/// Held by whoever uses the application on another thread: it ends only afterwards.
+QvPlatform::Mutex& applicationMutex()
+{
+    static auto& mutex = *new QvPlatform::Mutex;
+    return mutex;
+}
+
+} // namespace
+
+Listener::~Listener() = default;
+
+void Listener::onRequestedObjectLoaded(QvUuid const&, std::string const&, RequestResult) {}
+
+void Listener::onRequestedObjectUnloaded(QvUuid const&, std::string const&, RequestResult) {}
+
+void Listener::onObjectAboutToLoad(std::string const&) {}
+
+void Listener::onObjectLoaded(std::string const&) {}
+
+void Listener::onObjectAboutToUnload(std::string const&) {}
+
+void Listener::onObjectUnloaded(std::string const&) {}
+
+/// What the facade shares with the calls that are under way when it ends.
+class QvSimulationFileManagerFacade::Private : public std::enable_shared_from_this<Private>
+{
+public:
+    /// Detached when there is no application.
+    ApplicationContext connectToSimulationFileManager();
+    void close();
+    void tellOfMissingApplication(RequestHook hook, QvUuid const& requestId, std::string const& name);
+
+    std::set<QvUuid> m_pendingRequests;
+    Listeners m_listeners;
+    EventListenerList m_eventListeners;
+    /// Held while listeners are called, so that nobody is called after he has been unregistered.
+    QvPlatform::Mutex m_mutex;
+
+private:
+    void listen(EventManager& events, EventId event, Hook hook, RequestHook requestHook);
+    void onEvent(EventData const& data, Hook hook, RequestHook requestHook);
+
+    /// Of the application that it hears of.
+    std::weak_ptr<ApplicationContextData> m_applicationData;
+    bool m_isClosed = false;
+};
+
+/// On its way to the simulation thread. When it does not arrive there any more, the application has ended.
+class QvSimulationFileManagerFacade::Request
+{
+public:
+    Request(std::shared_ptr<Private> const& facade, std::string name, RequestHook hook)
+        : m_facade(facade)
+        , m_name(std::move(name))
+        , m_hook(hook)
+    {
+    }
+
+    ~Request()
+    {
+        auto const facade = m_hasArrived ? nullptr : m_facade.lock();
+        if (facade) {
+            facade->tellOfMissingApplication(m_hook, m_id, m_name);
+        }
+    }
+
+    Request(Request const&) = delete;
+    Request& operator=(Request const&) = delete;
+
+    QvUuid const& getID() const { return m_id; }
+
+    template <class Call>
+    void arrive(ApplicationContext const& context, Call const& call)
+    {
+        if (auto const manager = Manager::getFrom(context)) {
+            m_hasArrived = true;
+            call(*manager, m_id);
+        }
+    }
+
+private:
+    std::weak_ptr<Private> m_facade;
+    QvUuid const m_id;
+    std::string const m_name;
+    RequestHook m_hook;
+    bool m_hasArrived = false;
+};
+
+// Events of the file manager
+
+ApplicationContext QvSimulationFileManagerFacade::Private::connectToSimulationFileManager()
+{
+    std::lock_guard const lock(m_mutex);
+    std::lock_guard const applicationLock(applicationMutex());
+    if (!sApplication) {
+        return {};
+    }
+    ApplicationContext const context = sApplication->getApplicationContext();
+    if (m_applicationData.lock() != context.getData()) {
+        m_applicationData = context.getData();
+        m_eventListeners.unregister();
+        EventManager& events = *context.getEventManager();
+        listen(events, kObjectLoadedEventID, &Listener::onObjectLoaded, &Listener::onRequestedObjectLoaded);
+        listen(events, kObjectUnloadedEventID, &Listener::onObjectUnloaded, &Listener::onRequestedObjectUnloaded);
+        listen(events, kObjectAboutToLoadID, &Listener::onObjectAboutToLoad, nullptr);
+        listen(events, kObjectAboutToUnloadID, &Listener::onObjectAboutToUnload, nullptr);
+    }
+    return context;
+}
+
+void QvSimulationFileManagerFacade::Private::listen(
+    EventManager& events, EventId event, Hook hook, RequestHook requestHook)
+{
+    m_eventListeners << events.registerListener(
+        event, [facade = weak_from_this(), hook, requestHook](EventData const& data) {
+            if (auto const self = facade.lock()) {
+                self->onEvent(data, hook, requestHook);
+            }
+        });
+}
+
+void QvSimulationFileManagerFacade::Private::onEvent(EventData const& data, Hook hook, RequestHook requestHook)
+{
+    QvUuid requestId = QvUuid::NullUuid();
+    std::string text;
+    std::int32_t value = 0;
+    data >> requestId >> text >> value;
+    auto const result = static_cast<Listener::RequestResult>(value);
+
+    std::lock_guard const lock(m_mutex);
+    bool const isOwn = requestHook && m_pendingRequests.erase(requestId) > 0;
+    Listeners const listeners = m_listeners;
+    for (auto const& listener : listeners) {
+        if (result == Listener::kRequestSucceeded && !m_isClosed) {
+            ((*listener).*hook)(text);
+        }
+        if (isOwn && !m_isClosed) {
+            ((*listener).*requestHook)(requestId, text, result);
+        }
+    }
+}
+
+void QvSimulationFileManagerFacade::Private::tellOfMissingApplication(
+    RequestHook hook, QvUuid const& requestId, std::string const& name)
+{
+    Listeners listeners;
+    {
+        std::lock_guard const lock(m_mutex);
+        m_pendingRequests.erase(requestId);
+        listeners = m_listeners;
+    }
+    for (auto const& listener : listeners) {
+        ((*listener).*hook)(requestId, name, Listener::kRequestNoApplication);
+    }
+}
+
+void QvSimulationFileManagerFacade::Private::close()
+{
+    std::lock_guard const lock(m_mutex);
+    m_isClosed = true;
+    m_eventListeners.unregister();
+}
+
+// The facade
+
+QvSimulationFileManagerFacade::QvSimulationFileManagerFacade()
+    : m_private(std::make_shared<Private>())
+{
+    m_private->connectToSimulationFileManager();
+}
+
+QvSimulationFileManagerFacade::~QvSimulationFileManagerFacade()
+{
+    m_private->close();
+    clearListeners();
+}
+
+void QvSimulationFileManagerFacade::_setApplication(QvApplication* application)
+{
+    std::lock_guard const lock(applicationMutex());
+    sApplication = application;
+}
+
+// Requests
+
+QvUuid QvSimulationFileManagerFacade::loadObject(std::string const& file, std::string const& name)
+{
+    auto const load = [file, name](Manager& manager, QvUuid const& requestId) {
+        manager._requestObjectLoad(file, name, requestId, Manager::Matrix::kIdentity);
+    };
+    return send(std::make_shared<Request>(m_private, name, &Listener::onRequestedObjectLoaded), load);
+}
+
+QvUuid QvSimulationFileManagerFacade::unloadObject(std::string const& name)
+{
+    auto const unload = [name](Manager& manager, QvUuid const& requestId) {
+        manager._requestObjectUnload(name, requestId);
+    };
+    return send(std::make_shared<Request>(m_private, name, &Listener::onRequestedObjectUnloaded), unload);
+}
+
+QvUuid QvSimulationFileManagerFacade::send(
+    std::shared_ptr<Request> request, std::function<void(QvSimulationFileManagerImpl&, QvUuid const&)> call)
+{
+    QvUuid const id = request->getID();
+    ApplicationContext const context = m_private->connectToSimulationFileManager();
+    if (context.getData()) {
+        // The answer must find it.
+        {
+            std::lock_guard const lock(m_private->m_mutex);
+            m_private->m_pendingRequests.insert(id);
+        }
+        context.executeLater(
+            [context, request = std::move(request), call = std::move(call)] { request->arrive(context, call); });
+    }
+    return id;
+}
+
+// Listeners
+
+bool QvSimulationFileManagerFacade::registerListener(Listener* listener)
+{
+    QvSimulationFileManagerFacade* nobody = nullptr;
+    if (!listener || !listener->m_facade.compare_exchange_strong(nobody, this)) {
+        return false;
+    }
+    std::lock_guard const lock(m_private->m_mutex);
+    m_private->m_listeners.push_back(listener);
+    return true;
+}
+
+void QvSimulationFileManagerFacade::unregisterListener(Listener* listener)
+{
+    if (!listener || listener->m_facade != this) {
+        return;
+    }
+    // It may end here, outside the lock.
+    Qv::QvSmartPtr<Listener> const held(listener);
+    std::lock_guard const lock(m_private->m_mutex);
+    m_private->m_listeners.eraseOnce(held);
+    listener->m_facade = nullptr;
+}
+
+void QvSimulationFileManagerFacade::clearListeners()
+{
+    Listeners released;
+    std::lock_guard const lock(m_private->m_mutex);
+    std::swap(released, m_private->m_listeners);
+    for (auto const& listener : released) {
+        listener->m_facade = nullptr;
+    }
+}
+
+Qv::QvArray<Qv::QvSmartPtr<QvSimulationFileManagerFacade::Listener>> QvSimulationFileManagerFacade::getListeners() const
+{
+    std::lock_guard const lock(m_private->m_mutex);
+    return m_private->m_listeners;
+}
+
+} // namespace QvSim

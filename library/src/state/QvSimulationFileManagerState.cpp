@@ -1,0 +1,324 @@
+// Which objects are active and under which names, for key frames and slaves; and what users may see of the requests.
+
+#include "FileManagerConstants.h"
+#include "Qv/ByteReader.h"
+#include "Qv/QvCSVTable.h"
+#include "QvPlatform/Log.h"
+#include "application/ApplicationContext.h"
+#include "monitoring/QvScopedProfilingSection.h"
+#include "state/GlobalInfoContainer.h"
+#include "state/QvSimulationFileManagerImpl.h"
+
+#include <istream>
+#include <ostream>
+#include <utility>
+
+namespace QvSim {
+
+using InstanceKey = QvSimulationFileManagerImpl::InstanceKey;
+using eLoadingStatus = QvSimulationFileManager::eLoadingStatus;
+
+namespace {
+
+/// The bytes of one block; none when it is not there whole.
+std::string readBlock(std::istream& stream)
+{
+    ByteReader reader(stream);
+    auto const size = reader.get<std::int32_t>();
+    std::string block;
+    if (size > 0) {
+        reader.read(block, static_cast<std::uint64_t>(size));
+    }
+    return block;
+}
+
+InstanceKey readKey(ByteReader& reader)
+{
+    auto const first = reader.get<std::uint64_t>();
+    return {first, reader.get<std::uint64_t>()};
+}
+
+std::string readText(ByteReader& reader)
+{
+    std::string text;
+    reader.read(text, reader.get<std::uint32_t>());
+    return text;
+}
+
+/// Counts are strangers' words: the end of the bytes ends the list, too.
+template <class Read>
+void readList(ByteReader& reader, Read const& readItem)
+{
+    for (auto count = reader.get<std::uint64_t>(); count > 0 && !reader.hasFailed(); --count) {
+        readItem();
+    }
+}
+
+char const* loadingStatusToString(eLoadingStatus status)
+{
+    auto const& statuses = Qv::QvEnum::getEnumeration(&typeid(eLoadingStatus));
+    int const value = static_cast<int>(status);
+    return statuses.hasValue(value) ? statuses.getStringFromValue(value).c_str() : "Error";
+}
+
+std::string toText(bool value)
+{
+    return value ? "true" : "false";
+}
+
+} // namespace
+
+// Key frames and slaves
+
+void QvSimulationFileManagerImpl::onStateSave(std::ostream& stream)
+{
+    _serializeActiveStatuses(stream);
+}
+
+void QvSimulationFileManagerImpl::onStateRestore(std::istream& stream)
+{
+    m_missingPools.clear(); // Worth another warning.
+    _deserializeActiveStatuses(stream);
+}
+
+void QvSimulationFileManagerImpl::publishSlaveData(std::ostream& stream)
+{
+    _serializeActiveStatuses(stream);
+}
+
+void QvSimulationFileManagerImpl::receiveSlaveData(std::istream& stream)
+{
+    // The same comes with every frame. It has to be applied again when something has changed here.
+    std::string block = readBlock(stream);
+    if (block == m_receivedStatuses && m_receivedVersion == m_stateVersion) {
+        return;
+    }
+    applyActiveStatuses(block);
+    m_receivedStatuses.swap(block);
+    m_receivedVersion = m_stateVersion;
+}
+
+/// The bytes are made anew only when something has changed: slaves get them with every frame.
+void QvSimulationFileManagerImpl::_serializeActiveStatuses(std::ostream& stream)
+{
+    Profiler* const profiler = getApplicationContext().getProfiler();
+    QvScopedProfilingSection const section(profiler, FileManager::kSerializeSection);
+    bool const isOutdated = m_activeStatusesVersion != m_stateVersion;
+    if (isOutdated) {
+        m_activeStatuses.clear();
+    }
+    {
+        QvScopedProfilingSection poolsSection(profiler, FileManager::kSerializePoolsSection);
+        std::size_t activeCount = 0;
+        std::size_t inactiveCount = 0;
+        for (auto const& [file, pool] : m_pools) {
+            activeCount += pool.active.size();
+            inactiveCount += pool.inactive.size();
+        }
+        poolsSection.addValue("Object Pool Size", static_cast<double>(m_pools.size()));
+        poolsSection.addValue("ActiveCount", static_cast<double>(activeCount));
+        poolsSection.addValue("InactiveCount", static_cast<double>(inactiveCount));
+        if (isOutdated) {
+            writePools(m_activeStatuses);
+        }
+    }
+    {
+        QvScopedProfilingSection objectsSection(profiler, FileManager::kSerializeObjectsSection);
+        objectsSection.addValue("Objects Count", static_cast<double>(m_loadedObjects.size()));
+        if (isOutdated) {
+            writeLoadedObjects(m_activeStatuses);
+        }
+    }
+    m_activeStatusesVersion = m_stateVersion;
+
+    QvScopedProfilingSection dataSection(profiler, FileManager::kSetDataSection);
+    auto const& bytes = m_activeStatuses.data();
+    dataSection.addValue("Data Size", static_cast<double>(bytes.size()));
+    auto const size = static_cast<std::int32_t>(bytes.size());
+    stream.write(reinterpret_cast<char const*>(&size), sizeof size);
+    stream.write(reinterpret_cast<char const*>(bytes.data()), size);
+}
+
+void QvSimulationFileManagerImpl::writePools(EventData& data) const
+{
+    data << static_cast<std::uint64_t>(m_pools.size());
+    for (auto const& [file, pool] : m_pools) {
+        data << file.toUniversalPath() << static_cast<std::uint64_t>(pool.active.size());
+        for (auto const& [key, instance] : pool.active) {
+            data << key.first << key.second << instance->getName();
+        }
+        data << static_cast<std::uint64_t>(pool.inactive.size());
+        for (auto const& [key, instance] : pool.inactive) {
+            data << key.first << key.second;
+        }
+    }
+}
+
+void QvSimulationFileManagerImpl::writeLoadedObjects(EventData& data) const
+{
+    data << static_cast<std::uint64_t>(m_loadedObjects.size());
+    for (LoadedObject const& loaded : m_loadedObjects) {
+        InstanceKey const key = loaded.object->getContentID().getRawIDAsWords();
+        data << key.first << key.second << loaded.active;
+    }
+}
+
+void QvSimulationFileManagerImpl::_deserializeActiveStatuses(std::istream& stream)
+{
+    applyActiveStatuses(readBlock(stream));
+}
+
+void QvSimulationFileManagerImpl::applyActiveStatuses(std::string const& block)
+{
+    ByteReader reader(block.data(), block.size());
+    readList(reader, [&] {
+        QvPlatform::File const file(readText(reader));
+        std::vector<std::pair<InstanceKey, std::string>> active;
+        std::vector<InstanceKey> inactive;
+        readList(reader, [&] {
+            InstanceKey const key = readKey(reader);
+            active.emplace_back(key, readText(reader));
+        });
+        readList(reader, [&] { inactive.push_back(readKey(reader)); });
+        if (!reader.hasFailed()) {
+            applyPool(file, active, inactive);
+        }
+    });
+    std::vector<std::pair<InstanceKey, bool>> objects;
+    readList(reader, [&] {
+        InstanceKey const key = readKey(reader);
+        bool const isActive = reader.get<std::uint8_t>() != 0;
+        if (!reader.hasFailed()) {
+            objects.emplace_back(key, isActive);
+        }
+    });
+    applyLoadedObjects(objects);
+}
+
+void QvSimulationFileManagerImpl::applyPool(QvPlatform::File const& file,
+    std::vector<std::pair<InstanceKey, std::string>> const& active, std::vector<InstanceKey> const& inactive)
+{
+    auto const pool = m_pools.find(file);
+    if (pool == m_pools.end()) {
+        if (m_missingPools.insert(file).second) {
+            Qv::LogWarn("QvSimulationFileManager: error in keyframe, there is no pool associated with '%s'\n",
+                file.toUniversalPath().c_str());
+        }
+        return;
+    }
+    m_missingPools.erase(file);
+    // Activating and deactivating calls hooks, which may change the pools.
+    LoadedObjectsPool const former = pool->second;
+    for (InstanceKey const& key : inactive) {
+        if (!former.inactive.contains(key)) {
+            _deactivateObjectFromPool(file, key);
+        }
+    }
+    for (auto const& [key, name] : active) {
+        auto const instance = former.active.find(key);
+        bool const isActive = instance != former.active.end();
+        if (isActive && instance->second->getName() == name) {
+            continue;
+        }
+        if (isActive) {
+            _deactivateObjectFromPool(file, key);
+        }
+        _activateObjectFromPool(file, name, key, false, Matrix::kIdentity);
+    }
+}
+
+void QvSimulationFileManagerImpl::applyLoadedObjects(std::vector<std::pair<InstanceKey, bool>> const& objects)
+{
+    if (objects.empty() || !m_application) {
+        return;
+    }
+    std::map<InstanceKey, LoadedObject> byKey;
+    for (LoadedObject const& loaded : m_loadedObjects) {
+        byKey.try_emplace(loaded.object->getContentID().getRawIDAsWords(), loaded);
+    }
+    for (auto const& [key, isActive] : objects) {
+        auto const loaded = byKey.find(key);
+        if (loaded == byKey.end() || loaded->second.active == isActive) {
+            continue;
+        }
+        std::string const& name = loaded->second.object->getName();
+        if (isActive) {
+            _activateObject(name, false, Matrix::kIdentity);
+        } else {
+            _deactivateObject(name);
+        }
+    }
+}
+
+// What users may see
+
+void QvSimulationFileManagerImpl::_onDumpInternalStatusChanged()
+{
+    if (m_dumpInternalStatus.getValue() && !m_dumpFile.getValue().empty()) {
+        _dumpInternalStatus();
+    }
+    _dumpInternalStatusInOutput();
+}
+
+void QvSimulationFileManagerImpl::_dumpInternalStatus() const
+{
+    try {
+        QvCSVTableT<std::string> table(0, 0, "");
+        char const* const headers[] = {"Request ID", "File", "Object Name", "Instance Still Exists", "Canceled Flag",
+            "Global Status", "Status Per Process"};
+        table.resize(std::size(headers), 0, "");
+        for (std::size_t column = 0; column < std::size(headers); ++column) {
+            table.setColumnHeader(column, headers[column]);
+        }
+        for (auto const& [id, request] : m_requests) {
+            std::string processes;
+            for (auto const& [process, status] : request.statusPerProcess) {
+                processes += "{" + process.toString() + " : " + loadingStatusToString(status) + "} ";
+            }
+            table.addRow(
+                {id.toString(), request.file.toNativePath(), request.objectName, toText(request.object.isValid()),
+                    toText(request.canceled), loadingStatusToString(request.globalStatus), processes});
+        }
+        table.save(std::string(m_dumpFile.getValue().c_str()));
+    } catch (std::exception const& error) {
+        Qv::LogDebug("QvSimulationFileManagerImpl::_dumpInternalStatus(): %s.\n", error.what());
+    } catch (...) {
+        Qv::LogDebug("QvSimulationFileManagerImpl::_dumpInternalStatus(): catched an unknown exception.\n");
+    }
+}
+
+void QvSimulationFileManagerImpl::_dumpInternalStatusInOutput()
+{
+    using Table = QvData::FieldArray<GlobalInfoContainer>;
+    QvData::Container* const outputs = getProxy()->getOutputContainer();
+    auto* table = dynamic_cast<Table*>(&(*outputs)["Status"]);
+    if (!table) {
+        table = new Table("Status", outputs);
+        table->_setDeletable(true);
+    }
+    // Observers of the table may load and unload.
+    auto const requests = m_requests;
+    table->resize(requests.size());
+    std::size_t row = 0;
+    for (auto const& [id, request] : requests) {
+        if (row == table->size()) {
+            return;
+        }
+        GlobalInfoContainer& shown = (*table)[row++];
+        shown.m_requestID = id.toString();
+        shown.m_file = request.file.toNativePath();
+        shown.m_objectName = request.objectName;
+        shown.m_instanceValid = request.object.isValid();
+        shown.m_canceled = request.canceled;
+        shown.m_globalStatus = request.globalStatus;
+        shown.m_statusPerProcess.resize(request.statusPerProcess.size());
+        std::size_t index = 0;
+        for (auto const& [process, status] : request.statusPerProcess) {
+            ProcessAndStatus& entry = shown.m_statusPerProcess[index++];
+            entry.m_process = process.toString();
+            entry.m_status = status;
+        }
+    }
+}
+
+} // namespace QvSim

@@ -1,0 +1,411 @@
+// How far the processes have come with each request, and what that makes of the request as a whole.
+
+#include "FileManagerConstants.h"
+#include "LoadedObjectIndex.h"
+#include "Qv/AllSteps.h"
+#include "Qv/FlagGuard.h"
+#include "Qv/ForEachRemaining.h"
+#include "Qv/QvEnum.h"
+#include "QvPlatform/Log.h"
+#include "ReadPayload.h"
+#include "application/QvApplication.h"
+#include "events/EventManagerInternal.h"
+#include "monitoring/SystemProcessesMonitor.h"
+#include "objects/IMobile.h"
+#include "state/QvSimulationFileManagerImpl.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace QvSim {
+
+using Monitoring::QvProcessID;
+using eLoadingStatus = QvSimulationFileManager::eLoadingStatus;
+
+namespace {
+
+/// Seconds without any news after which the others are asked.
+constexpr double kLongestSilence = 60.0;
+
+Qv::QvEnum::Register const sLoadingStatuses(
+    QvEnumTable::EnumType(&typeid(eLoadingStatus), "QvSimulationFileManager::eLoadingStatus")
+        .addValue(eLoadingStatus::kUnknown, "Unknown")
+        .addValue(eLoadingStatus::kInProgress, "In Progress")
+        .addValue(eLoadingStatus::kLoaded, "Loaded")
+        .addValue(eLoadingStatus::kLoadingFailed, "Loading Failed")
+        .addValue(eLoadingStatus::kUnloaded, "Unloaded"));
+
+char const* toText(eLoadingStatus status)
+{
+    return Qv::QvEnum::getEnumeration(&typeid(eLoadingStatus)).getStringFromValue(static_cast<int>(status)).c_str();
+}
+
+bool isOpen(eLoadingStatus status)
+{
+    return status == eLoadingStatus::kUnknown || status == eLoadingStatus::kInProgress;
+}
+
+EventData makeStatusPayload(QvUuid const& requestId, QvPlatform::File const& file, std::string const& objectName,
+    QvProcessID const& process, eLoadingStatus status)
+{
+    EventData data;
+    data << requestId << file.toUniversalPath() << objectName << process.getHostName() << process.getProcessID()
+         << static_cast<std::int32_t>(status);
+    return data;
+}
+
+/// In progress while anybody works or has not answered yet; failed when the processes do not end alike.
+eLoadingStatus deriveGlobalStatus(QvSimulationFileManagerImpl::AssetInfo const& request, eLoadingStatus reported)
+{
+    // Nobody waits for a canceled request. It ends with the reports that a later unload brings.
+    if (request.canceled && isOpen(reported)) {
+        return request.globalStatus;
+    }
+    eLoadingStatus global = reported;
+    for (auto const& [process, status] : request.statusPerProcess) {
+        if (!isOpen(status)) {
+            global = status == global ? global : eLoadingStatus::kLoadingFailed;
+        } else if (!request.canceled) {
+            return eLoadingStatus::kInProgress;
+        }
+    }
+    return global;
+}
+
+} // namespace
+
+// Queries
+
+eLoadingStatus QvSimulationFileManagerImpl::getLoadingStatus(QvUuid const& requestId) const
+{
+    auto const request = m_requests.find(requestId);
+    return request == m_requests.end() ? eLoadingStatus::kUnknown : request->second.globalStatus;
+}
+
+eLoadingStatus QvSimulationFileManagerImpl::getLoadingStatus(std::string const& file) const
+{
+    QvPlatform::File const wanted(file);
+    auto const request = std::find_if(
+        m_requests.begin(), m_requests.end(), [&](auto const& entry) { return entry.second.file == wanted; });
+    return request == m_requests.end() ? eLoadingStatus::kUnknown : request->second.globalStatus;
+}
+
+std::set<QvProcessID> const& QvSimulationFileManagerImpl::_getProcesses()
+{
+    if (m_processMonitor) {
+        for (QvProcessID const& process : m_processMonitor->getProcesses()) {
+            m_processes.insert(process);
+        }
+    }
+    return m_processes;
+}
+
+// Reports
+
+void QvSimulationFileManagerImpl::_changeLocalLoadingStatus(
+    QvUuid const& requestId, QvPlatform::File const& file, std::string const& objectName, eLoadingStatus status)
+{
+    if (!m_application) {
+        return;
+    }
+    QvProcessID const& self = QvProcessID::currentProcessID();
+    EventData payload = makeStatusPayload(requestId, file, objectName, self, status);
+    if (status == eLoadingStatus::kLoaded || status == eLoadingStatus::kUnloaded) {
+        m_pendingStatuses.push_back(std::move(payload));
+        return;
+    }
+    // What happens here counts here, whatever the network does.
+    Qv::AllSteps steps;
+    steps.run([&] { EventManagerInternal::sendEventRemotelyImmediately(FileManager::kFileStatus, payload); });
+    steps.run([&] { _onLoadingStatusChanged(requestId, file, objectName, self, status); });
+    steps.finish();
+}
+
+void QvSimulationFileManagerImpl::sendPendingStatuses()
+{
+    if (m_pendingStatuses.empty()) {
+        return;
+    }
+    // What the listeners do about these is reported at the end of the next frame.
+    std::vector<EventData> const payloads = std::exchange(m_pendingStatuses, {});
+    for (EventData const& payload : payloads) {
+        EventManagerInternal::sendEventRemotely(FileManager::kFileStatus, payload);
+    }
+    afterWalk([this, payloads] {
+        for (EventData const& payload : payloads) {
+            _processLoadingStatusEvent(payload);
+        }
+    });
+}
+
+void QvSimulationFileManagerImpl::_processLoadingStatusEvent(EventData const& data)
+{
+    QvUuid requestId = QvUuid::NullUuid();
+    std::string path;
+    std::string objectName;
+    std::string hostName;
+    std::int32_t processID = 0;
+    std::int32_t value = 0;
+    if (!readPayload(data, requestId, path, objectName, hostName, processID, value)) {
+        Qv::LogWarn("QvSimulationFileManager: a process has sent a loading status that is cut off.\n");
+        return;
+    }
+    QvPlatform::File const file(path);
+    QvProcessID const process(hostName, processID);
+    auto const status = static_cast<eLoadingStatus>(value);
+    _onLoadingStatusChanged(requestId, file, objectName, process, status);
+    if (status == eLoadingStatus::kUnloaded && process != QvProcessID::currentProcessID()) {
+        confirmAbsence(requestId);
+    }
+}
+
+/// The others have unloaded an object. A process that never had it was not asked for anything that it could find, but
+/// they wait for it.
+void QvSimulationFileManagerImpl::confirmAbsence(QvUuid const& requestId)
+{
+    AssetInfo const& request = m_requests[requestId];
+    auto const own = request.statusPerProcess.find(QvProcessID::currentProcessID());
+    if (own == request.statusPerProcess.end() || own->second == eLoadingStatus::kUnknown ||
+        own->second == eLoadingStatus::kLoadingFailed) {
+        _changeLocalLoadingStatus(requestId, request.file, request.objectName, eLoadingStatus::kUnloaded);
+    }
+}
+
+void QvSimulationFileManagerImpl::_onLoadingStatusChanged(QvUuid const& requestId, QvPlatform::File const& file,
+    std::string const& objectName, QvProcessID const& process, eLoadingStatus status)
+{
+    if (Qv::LogGetLevel() >= Qv::eLogTrace) {
+        Qv::LogTrace("QvSimulationFileManager: _onLoadingStatusChanged from %s id=%s name=%s status=%s",
+            process.toString().c_str(), requestId.toString().c_str(), objectName.c_str(), toText(status));
+    }
+    AssetInfo& request = m_requests[requestId];
+    if (request.statusPerProcess.empty()) {
+        request.file = file;
+        request.objectName = objectName;
+        request.object = nullptr;
+        setGlobalStatus(requestId, request, eLoadingStatus::kUnknown);
+        for (QvProcessID const& known : _getProcesses()) {
+            request.statusPerProcess.emplace(known, eLoadingStatus::kUnknown);
+        }
+    }
+    if (request.canceled && status == eLoadingStatus::kLoaded) {
+        return;
+    }
+    if (status == eLoadingStatus::kLoadingFailed) {
+        Qv::LogWarn("QvSimulationFileManager: Error loading or unloading '%s'. Filename '%s'", objectName.c_str(),
+            file.toNativePath().c_str());
+    }
+    request.statusPerProcess[process] = status;
+    addReport("onLocalLoadingStatusChanged",
+        [process = process.toString(), requestId, path = file.toNativePath(), objectName, status](Listener& listener) {
+            listener.onLocalLoadingStatusChanged(process, requestId, path, objectName, status);
+        });
+    _notifyGlobalLoadingStatus(requestId, file, objectName, deriveGlobalStatus(request, status));
+}
+
+void QvSimulationFileManagerImpl::_notifyGlobalLoadingStatus(
+    QvUuid const& requestId, QvPlatform::File const& file, std::string const& objectName, eLoadingStatus status)
+{
+    AssetInfo& request = m_requests[requestId];
+    if (request.globalStatus != status) {
+        if (Qv::LogGetLevel() >= Qv::eLogTrace) {
+            Qv::LogTrace("QvSimulationFileManager: _notifyGlobalLoadingStatus id=%s name=%s status=%s",
+                requestId.toString().c_str(), objectName.c_str(), toText(status));
+        }
+        setGlobalStatus(requestId, request, status);
+        addReport("onGlobalLoadingStatusChanged",
+            [requestId, path = file.toNativePath(), objectName, status](
+                Listener& listener) { listener.onLoadingStatusChanged(requestId, path, objectName, status); });
+    }
+    tellListeners();
+}
+
+void QvSimulationFileManagerImpl::addReport(char const* hook, std::function<void(Listener&)> call)
+{
+    if (!m_listeners.empty()) {
+        m_reports.push_back({hook, std::move(call)});
+    }
+}
+
+/// All hear of one report before the next: those that listeners cause meanwhile follow in their order.
+void QvSimulationFileManagerImpl::tellListeners()
+{
+    if (m_isTellingListeners) {
+        return;
+    }
+    Qv::FlagGuard const telling(m_isTellingListeners);
+    while (!m_reports.empty()) {
+        Report const report = std::move(m_reports.front());
+        m_reports.pop_front();
+        Qv::forEachRemaining(m_listeners, [&](Listener* listener) {
+            try {
+                report.call(*listener);
+            } catch (...) {
+                Qv::LogWarn("QvSimulationFileManager: exception while calling %s() on a listener.\n", report.hook);
+            }
+        });
+    }
+}
+
+void QvSimulationFileManagerImpl::setGlobalStatus(QvUuid const& requestId, AssetInfo& request, eLoadingStatus status)
+{
+    request.globalStatus = status;
+    if (status == eLoadingStatus::kLoadingFailed || status == eLoadingStatus::kUnloaded) {
+        m_endedRequests.insert(requestId);
+    } else {
+        m_endedRequests.erase(requestId);
+    }
+    _setGlobalStatusesDirty();
+}
+
+void QvSimulationFileManagerImpl::_setGlobalStatusesDirty()
+{
+    m_globalStatusesDirty = true;
+    if (m_statusTimer.isRunning()) {
+        m_statusTimer.reset();
+    } else {
+        m_statusTimer.start();
+    }
+}
+
+// Cancelling
+
+bool QvSimulationFileManagerImpl::cancelLoading(QvUuid const& requestId)
+{
+    if (m_application) {
+        EventManagerInternal::sendEventRemotelyImmediately(FileManager::kCancelLoadingObject, EventData() << requestId);
+    }
+    return _cancelLoading(requestId);
+}
+
+void QvSimulationFileManagerImpl::_processCancelLoadingEvent(EventData const& data)
+{
+    QvUuid requestId = QvUuid::NullUuid();
+    if (readPayload(data, requestId)) {
+        _cancelLoading(requestId);
+    }
+}
+
+bool QvSimulationFileManagerImpl::_cancelLoading(QvUuid const& requestId)
+{
+    std::string const id = requestId.toString();
+    auto const entry = m_requests.find(requestId);
+    if (entry == m_requests.end()) {
+        Qv::LogWarn("QvSimulationFileManager: cannot cancel load request '%s' because it does not exist.", id.c_str());
+        return false;
+    }
+    Qv::LogTrace("QvSimulationFileManager: cancelling load requested with id '%s'.", id.c_str());
+    AssetInfo& request = entry->second;
+    if (!isOpen(request.globalStatus) && request.globalStatus != eLoadingStatus::kLoadingFailed) {
+        Qv::LogWarn("QvSimulationFileManager: cannot cancel load request '%s' because it is not In Progress but is %s.",
+            id.c_str(), toText(request.globalStatus));
+        return false;
+    }
+    request.canceled = true;
+    _notifyGlobalLoadingStatus(requestId, request.file, request.objectName, eLoadingStatus::kLoadingFailed);
+    return true;
+}
+
+// Those who are silent, and those who come later
+
+void QvSimulationFileManagerImpl::onPostUpdate()
+{
+    sendPendingStatuses();
+    if (m_globalStatusesDirty && m_statusTimer.elapsed() >= kLongestSilence) {
+        checkOpenRequests();
+    }
+}
+
+void QvSimulationFileManagerImpl::checkOpenRequests()
+{
+    std::vector<QvUuid> open;
+    for (auto const& [id, request] : m_requests) {
+        if (isOpen(request.globalStatus)) {
+            open.push_back(id);
+        }
+    }
+    if (open.empty()) {
+        m_globalStatusesDirty = false;
+        m_statusTimer.stop();
+        Qv::LogDebug("QvSimulationFileManager: All loading/unloading operations are completed.\n");
+        m_statusTimer.reset();
+        return;
+    }
+    EventManagerInternal::sendEventRemotely(FileManager::kRequestStatus, EventData());
+    Qv::LogWarn("QvSimulationFileManager: There are still loading/unloading operations in progress, but this process "
+                "did not receive any status update for quite a long time. Sending a request to remote processes to get "
+                "their last statuses.\n");
+    m_statusTimer.reset();
+    for (QvUuid const& id : open) {
+        repeatOwnStatus(id);
+    }
+}
+
+/// Others may wait for this process, or not know of the request yet: then their answer follows.
+void QvSimulationFileManagerImpl::repeatOwnStatus(QvUuid const& requestId)
+{
+    AssetInfo const request = m_requests[requestId];
+    QvProcessID const& self = QvProcessID::currentProcessID();
+    auto const own = request.statusPerProcess.find(self);
+    if (own == request.statusPerProcess.end() || own->second == eLoadingStatus::kUnknown) {
+        // It came when everybody had been asked.
+        _changeLocalLoadingStatus(requestId, request.file, request.objectName, eLoadingStatus::kLoadingFailed);
+    } else if (!isOpen(own->second)) {
+        EventManagerInternal::sendEventRemotely(FileManager::kFileStatus,
+            makeStatusPayload(requestId, request.file, request.objectName, self, own->second));
+    }
+}
+
+void QvSimulationFileManagerImpl::_processRequestStatusEvent(EventData const&)
+{
+    _sendAllLoadingStatus();
+    Qv::LogDebug("QvSimulationFileManagerImpl: Received request to send all our loading/unloading statuses.\n");
+}
+
+void QvSimulationFileManagerImpl::_sendAllLoadingStatus()
+{
+    if (!m_application) {
+        return;
+    }
+    QvProcessID const& self = QvProcessID::currentProcessID();
+    for (auto const& [id, request] : m_requests) {
+        auto const own = request.statusPerProcess.find(self);
+        // The status of a canceled request stands still.
+        if (request.object && own != request.statusPerProcess.end() && !request.canceled) {
+            EventManagerInternal::sendEventRemotelyImmediately(FileManager::kFileStatus,
+                makeStatusPayload(id, request.file, request.object->getName(), self, own->second));
+        }
+    }
+}
+
+void QvSimulationFileManagerImpl::_onNewNetworkApplicationAdded(EventData const&)
+{
+    if (!m_application) {
+        return;
+    }
+    for (LoadedObject const& loaded : m_loadedObjects) {
+        if (loaded.definition && loaded.object) {
+            announce(*loaded.object);
+        }
+    }
+    _sendAllLoadingStatus();
+    announcePools();
+}
+
+/// The new process loads it under the same ids: the others know its later reports by them.
+void QvSimulationFileManagerImpl::announce(QvObject& object)
+{
+    auto const* const mobile = implementationAs<IMobile>(&object);
+    Matrix const transform = mobile ? mobile->getWorldTransformField().getValue() : Matrix::kIdentity;
+    for (QvUuid const& id : m_index->getRequests(object)) {
+        AssetInfo const& request = m_requests[id];
+        // The name that it had then: a later one would give it another content id.
+        EventManagerInternal::sendEventRemotely(FileManager::kLoadObject,
+            EventData() << id << request.objectName << object.getDefinitionFileName().c_str() << transform);
+        if (request.canceled) {
+            EventManagerInternal::sendEventRemotely(FileManager::kCancelLoadingObject, EventData() << id);
+        }
+    }
+}
+
+} // namespace QvSim

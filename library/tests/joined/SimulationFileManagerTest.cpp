@@ -1,0 +1,262 @@
+#include "JoinedApplications.h"
+#include "TemporaryFolder.h"
+#include "extensions/RegisterType.h"
+#include "files/QvObjectSerializer.h"
+#include "objects/IMobile.h"
+#include "objects/IObject.h"
+#include "state/QvSimulationFileManagerFacade.h"
+#include "state/QvSimulationFileManagerImpl.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <functional>
+#include <map>
+#include <numeric>
+#include <set>
+#include <string>
+#include <utility>
+
+namespace {
+
+using namespace QvSim;
+using Manager = QvSimulationFileManagerImpl;
+using Matrix = Manager::Matrix;
+using eLoadingStatus = QvSimulationFileManager::eLoadingStatus;
+
+class Truck : public IObject, public IMobile
+{
+public:
+    static inline QvFactoryKey const kKey{QvUuid("A1925E56-1A20-4056-A71F-0C9044E65102"), "Dynamics", "Mechanism", ""};
+
+    explicit Truck(QvObject* proxy)
+        : IObject(proxy, 1)
+        , IMobile(proxy)
+    {
+    }
+};
+
+/// The file managers of several processes, and what their listeners hear: "Crane 0: Loaded" of a process,
+/// "Crane: Loaded" of all together, and the words of the facade.
+class Files : Manager::Listener
+{
+public:
+    explicit Files(JoinedApplications& processes)
+        : m_processes(processes)
+        , m_manager(Manager::getFrom(processes.application().getApplicationContext()))
+        , m_facadeListener(new FacadeListener(*this))
+    {
+        m_manager->registerListener(this);
+        m_facade.registerListener(m_facadeListener.get());
+    }
+
+    ~Files() override { m_manager->unregisterListener(this); }
+
+    Manager* operator->() { return m_manager.get(); }
+
+    std::string take() { return std::exchange(m_reports, {}); }
+
+    /// All that should be alike everywhere: the loaded objects, and how many requests have not ended.
+    std::string describe()
+    {
+        std::set<std::string> names;
+        for (auto const& loaded : m_manager->getAllObjects()) {
+            names.insert(loaded.object->getName() + (loaded.object->getOwner() ? " " : "(alone) "));
+        }
+        std::string text = std::accumulate(names.begin(), names.end(), std::string());
+        for (auto const& [request, status] : m_statuses) {
+            if (status == eLoadingStatus::kUnknown || status == eLoadingStatus::kInProgress) {
+                text += "open ";
+            }
+        }
+        return text;
+    }
+
+    /// Called after each report.
+    std::function<void()> onReport;
+
+    QvUuid lastRequest = QvUuid::NullUuid();
+
+private:
+    void report(std::string const& text)
+    {
+        m_reports += text + ", ";
+        if (onReport) {
+            onReport();
+        }
+    }
+
+    struct FacadeListener : QvSimulationFileManagerFacade::Listener
+    {
+        explicit FacadeListener(Files& files)
+            : m_files(files)
+        {
+        }
+
+        void onObjectAboutToLoad(std::string const&) override { m_files.report("loads"); }
+
+        void onObjectLoaded(std::string const& name) override { m_files.report("loaded " + name); }
+
+        void onObjectAboutToUnload(std::string const& name) override { m_files.report("unloads " + name); }
+
+        void onObjectUnloaded(std::string const& name) override { m_files.report("unloaded " + name); }
+
+        Files& m_files;
+    };
+
+    static std::string toText(eLoadingStatus status)
+    {
+        return Qv::QvEnum(&typeid(status), static_cast<int>(status)).toString();
+    }
+
+    void onLoadingStatusChanged(
+        QvUuid const& requestId, std::string const&, std::string const& name, eLoadingStatus status) override
+    {
+        m_statuses[requestId] = status;
+        report(name + ": " + toText(status));
+    }
+
+    void onLocalLoadingStatusChanged(std::string const& process, QvUuid const& requestId, std::string const&,
+        std::string const& name, eLoadingStatus status) override
+    {
+        lastRequest = requestId;
+        report(name + " " + std::to_string(m_processes.find(process)) + ": " + toText(status));
+    }
+
+    JoinedApplications& m_processes;
+    QvSmartInterface<Manager> m_manager;
+    std::string m_reports;
+    std::map<QvUuid, eLoadingStatus> m_statuses;
+    QvSimulationFileManagerFacade m_facade;
+    Qv::QvSmartPtr<FacadeListener> m_facadeListener;
+};
+
+class JoinedFileManagersTest : public testing::Test
+{
+protected:
+    JoinedFileManagersTest()
+    {
+        if (!QvExtensionFactory::isValid(Truck::kKey)) {
+            registerType<QvObject, Truck>(Truck::kKey);
+        }
+        Qv::QvSmartPtr<QvExtension> const truck = QvExtensionFactory::create(Truck::kKey);
+        truck->setName("Truck");
+        EXPECT_TRUE(QvObjectSerializer(truck->toObject()).save(m_truck, 0));
+    }
+
+    std::string path(std::string const& name) const { return m_folder.directory().file(name).toNativePath(); }
+
+    /// They have loaded the same, and nobody waits for anybody.
+    void expectAgreement(JoinedApplications& processes, Files& files, std::string const& where)
+    {
+        processes.in(0, [&] { std::ofstream(path("state")) << files.describe(); });
+        processes.everywhere([&] {
+            std::string state;
+            std::getline(std::ifstream(path("state")), state);
+            EXPECT_EQ(files.describe(), state) << where;
+            EXPECT_EQ(state.find("open"), std::string::npos) << where;
+        });
+    }
+
+    TemporaryFolder m_folder;
+    std::string m_truck = path("truck");
+};
+
+/// 3 processes, of which 0 is asked first and 1 last.
+TEST_F(JoinedFileManagersTest, AllLoadAndUnloadWhatOneIsAskedFor)
+{
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        processes.joinAll(3);
+        Files files(processes);
+        processes.in(0, [&] {
+            EXPECT_TRUE(files->loadObject(m_truck, "Crane", Matrix::kIdentity));
+            EXPECT_EQ(files.take(), "Crane 0: In Progress, Crane: In Progress, loads, loaded Crane, ");
+        });
+        processes.frame();
+        // Each has heard of those before it.
+        processes.in(0, [&] { EXPECT_EQ(files.take(), "Crane 0: Loaded, "); });
+        processes.in(2, [&] {
+            EXPECT_EQ(files.take(), "Crane 2: In Progress, Crane: In Progress, loads, loaded Crane, "
+                                    "Crane 0: In Progress, Crane 0: Loaded, Crane 1: In Progress, Crane 1: Loaded, "
+                                    "Crane 2: Loaded, Crane: Loaded, ");
+        });
+        processes.frame();
+        processes.in(0, [&] {
+            EXPECT_EQ(files.take(),
+                "Crane 1: In Progress, Crane 1: Loaded, Crane 2: In Progress, Crane 2: Loaded, Crane: Loaded, ");
+        });
+        processes.everywhere([&] {
+            files.take();
+            EXPECT_TRUE(files->getObject("Crane")->getOwner());
+        });
+
+        processes.in(1, [&] {
+            EXPECT_TRUE(files->unloadObject("Crane"));
+            EXPECT_EQ(files.take(), "Crane 1: In Progress, Crane: In Progress, unloads Crane, unloaded Crane, ");
+        });
+        processes.frame();
+        processes.in(0, [&] {
+            EXPECT_EQ(files.take(),
+                "Crane 0: In Progress, Crane: In Progress, unloads Crane, unloaded Crane, Crane 1: In Progress, "
+                "Crane 0: Unloaded, ");
+        });
+        processes.frame();
+        processes.everywhere([&] {
+            EXPECT_TRUE(files.take().ends_with("Crane: Unloaded, "));
+            EXPECT_TRUE(files->getAllObjects().empty());
+            EXPECT_EQ(files->getLoadingStatus(m_truck), eLoadingStatus::kUnloaded);
+        });
+        processes.frame();
+        processes.everywhere([&] { EXPECT_EQ(files.take(), ""); });
+    });
+}
+
+/// Whatever a listener does, and whichever report it does that in.
+TEST_F(JoinedFileManagersTest, RequestsFromInsideReportsLeaveAllProcessesAlike)
+{
+    using Action = std::pair<char const*, std::function<void(Files&)>>;
+    Action const actions[] = {
+        {"cancels", [](Files& files) { files->cancelLoading(files.lastRequest); }},
+        {"unloads by name", [](Files& files) { files->unloadObject("Crane"); }},
+        {"unloads the request", [](Files& files) { files->unloadObject(files.lastRequest); }},
+        {"loads the same", [this](Files& files) { files->loadObject(m_truck, "Crane", Matrix::kIdentity); }},
+        {"loads another one", [this](Files& files) { files->loadObject(m_truck, "Digger", Matrix::kIdentity); }},
+        {"loads a missing file", [this](Files& files) { files->loadObject(path("none"), "", Matrix::kIdentity); }},
+        {"unloads all", [](Files& files) { files->clean(); }},
+    };
+    JoinedApplications::run(2, [&](JoinedApplications& processes) {
+        processes.joinAll(2);
+        Files files(processes);
+        for (auto const& [action, act] : actions) {
+            for (int actor : {0, 1}) {
+                for (int moment = 0; moment < 16; ++moment) {
+                    std::string const where =
+                        std::to_string(actor) + " " + action + " at report " + std::to_string(moment);
+                    int reports = 0;
+                    files.onReport = [&] {
+                        if (processes.is(actor) && reports++ == moment) {
+                            act(files);
+                        }
+                    };
+                    processes.in(0, [&] { files->loadObject(m_truck, "Crane", Matrix::kIdentity); });
+                    for (int frame = 0; frame < 4; ++frame) {
+                        processes.frame();
+                    }
+                    expectAgreement(processes, files, where + ", loaded");
+                    processes.in(1, [&] { files->unloadObject("Crane"); });
+                    for (int frame = 0; frame < 4; ++frame) {
+                        processes.frame();
+                    }
+                    expectAgreement(processes, files, where + ", unloaded");
+                    files.onReport = nullptr;
+                    processes.in(0, [&] { files->clean(); });
+                    processes.frame();
+                    processes.frame();
+                    processes.everywhere([&] { EXPECT_EQ(files.describe(), "") << where; });
+                }
+            }
+        }
+    });
+}
+
+} // namespace
