@@ -6,6 +6,7 @@
 #include "application/QvApplication.h"
 #include "application/RemoteAccessManager.h"
 #include "extensions/QvExtensionFactory.h"
+#include "files/QvResourceManager.h"
 #include "modules/KeyFrameManager.h"
 #include "monitoring/Profiler.h"
 #include "objects/IContent.h"
@@ -149,6 +150,14 @@ void ApplicationConfig::_applyPluginPath() const
     }
 }
 
+void ApplicationConfig::_applyResourcesPath() const
+{
+    QvResourceManager::resetResourceSearchDirs();
+    for (FileName const* const directory : m_resourcesDirectories.items()) {
+        QvResourceManager::addResourceSearchDir(directory->getValue().c_str());
+    }
+}
+
 // A setup from a running application
 
 ApplicationConfig::Handle ApplicationConfig::createFromApplication(QvApplication* application)
@@ -159,6 +168,7 @@ ApplicationConfig::Handle ApplicationConfig::createFromApplication(QvApplication
     }
     setup->setName("Config");
     addDirectories(setup->m_pluginDirectories, QvPluginSystem::QvPluginManager::instance().getAddedPluginsSearchDirs());
+    addDirectories(setup->m_resourcesDirectories, QvResourceManager::getResourceSearchDirs());
     setup->takeContentOf(*application);
     setup->takeSettingsOf(*application);
     return setup;

@@ -158,6 +158,7 @@ void applySettings(Applied const& setups, QvApplication& application)
 {
     ApplicationConfigImplementation const& main = *setups.main;
     main._applyPluginPath();
+    main._applyResourcesPath();
     application.setSimulationFrameRate(main.m_simulationFrameRate.getValue());
     application._setApplicationMode(main.m_applicationMode.getValue());
     applyLogSettings(main, application);

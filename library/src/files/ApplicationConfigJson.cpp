@@ -12,10 +12,13 @@
 #include "extensions/QvInputOutputContainer.h"
 #include "files/ApplicationConfigSerializer.h"
 #include "files/QvFile.h"
+#include "files/QvResourceManager.h"
 #include "monitoring/ProcessMonitorModule.h"
 #include "stations/QvSeat.h"
 
 #include <algorithm>
+#include <cstring>
+#include <istream>
 #include <memory>
 #include <stdexcept>
 #include <utility>
@@ -242,6 +245,9 @@ std::string SetupReader::readSettings(ApplicationConfig& setup)
     for (auto const* const directory : setup.m_pluginDirectories.items()) {
         QvPluginSystem::QvPluginManager::instance().addPluginSearchDir(directory->getValue().c_str());
     }
+    for (auto const* const directory : setup.m_resourcesDirectories.items()) {
+        QvResourceManager::addResourceSearchDir(directory->getValue().c_str());
+    }
     return name;
 }
 
@@ -374,6 +380,14 @@ Seat SetupReader::readSeat()
     return seat;
 }
 
+/// Any text that begins with a number or in quotes passes for JSON.
+void refuseOtherJson(std::istream& stream)
+{
+    if (std::strchr("[\"-0123456789tfn", (stream >> std::ws).peek())) {
+        throw std::runtime_error("The document is no object.");
+    }
+}
+
 /// References inside the document may lead there.
 void registerReferencableObjects(ApplicationConfig const& setup, QvFile& file)
 {
@@ -415,6 +429,7 @@ bool ApplicationConfigSerializer::_loadJSON(std::istream& stream, std::string co
     m_lastErrorMessage.clear();
     Qv::QvSmartPtr<QvFile> const file(new QvFile);
     try {
+        refuseOtherJson(stream);
         json_iarchive archive(stream, 0);
         archive.setCurrentPath(relativePathToAbsolute(fileName, "."));
         QvPersistence::FileStackHelper const inProgress(archive, file.get());

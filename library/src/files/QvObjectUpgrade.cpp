@@ -1,9 +1,11 @@
 #include "files/QvObjectUpgrade.h"
 
 #include "QvData/FieldBase.h"
+#include "QvPlatform/File.h"
 #include "QvPlatform/QvVersion.h"
 #include "extensions/QvExtensionFactory.h"
 #include "extensions/QvSmartInterface.h"
+#include "files/ApplicationConfigSerializer.h"
 #include "files/ILoadSave.h"
 #include "files/QvObjectSerializer.h"
 #include "objects/ExtensionTree.h"
@@ -23,6 +25,7 @@ QvFactoryKey const kMaterialTableKey{
 QvFactoryKey const kMaterialSerializerKey{
     QvUuid("FD8189E2-A32F-4156-B324-37ADFA8C7D24"), "Internal", "MaterialSerializer", "QvDynamicsPlugin"};
 
+constexpr char kSetupEnding[] = ".qvc";
 constexpr char kCouldNotLoad[] = "Could not load file";
 constexpr char kUnableToSave[] = "Unable to save file";
 
@@ -42,10 +45,19 @@ std::string checkVersion(std::string const& fileName, QvFile::Info const& info)
     return QvObjectUpgrade::validateVersion(info.majorVersion, info.minorVersion, fileName);
 }
 
-ObjectFileInfo makeUnrecognized(std::string const& fileName, QvFile::Info const& info)
+/// Only setups in their former format have no tag.
+ObjectFileInfo _getQVCFileInfo(std::string const& fileName, QvFile::Info const& info)
 {
     ObjectFileInfo record = makeRecord(fileName, info);
-    record.errorMessage = "Could not load file, file type is not recognized";
+    ApplicationConfigSerializer serializer;
+    bool const isCandidate = info.type == QvFile::eUnknown && QvPlatform::File(fileName).getExtension() == kSetupEnding;
+    if (isCandidate && serializer.load(fileName)) {
+        record.isJSONSetup = true;
+        record.majorVersion = serializer.getVersion().getMajor();
+        record.minorVersion = serializer.getVersion().getMinor();
+    } else {
+        record.errorMessage = "Could not load file, file type is not recognized";
+    }
     return record;
 }
 
@@ -53,7 +65,7 @@ ObjectFileInfo _getFileInfo(std::string const& fileName)
 {
     QvFile::Info const info = QvFile::GetFileInfo(fileName);
     if (info.type == QvFile::eUnknown) {
-        return makeUnrecognized(fileName, info);
+        return _getQVCFileInfo(fileName, info);
     }
     ObjectFileInfo record = makeRecord(fileName, info);
     record.errorMessage = checkVersion(fileName, info);
@@ -112,8 +124,26 @@ void _upgradeMaterials(ObjectFileInfo& record)
     }
 }
 
+void _upgradeJSONSetup(ObjectFileInfo& record)
+{
+    ApplicationConfigSerializer setup;
+    if (!setup.load(record.fileName)) {
+        record.errorMessage = kCouldNotLoad;
+    } else if (!setup.save(record.fileName)) {
+        record.errorMessage = kUnableToSave;
+    } else {
+        record.fileType = QvFile::eObject;
+        record.isJSONSetup = false;
+        setCurrentVersion(record);
+    }
+}
+
 void upgrade(ObjectFileInfo& record)
 {
+    if (record.isJSONSetup) {
+        _upgradeJSONSetup(record);
+        return;
+    }
     switch (record.fileType) {
     case QvFile::eObject:
         _upgradeObject(record);
@@ -157,7 +187,7 @@ QvObjectUpgrade::Files QvObjectUpgrade::getFiles(std::string const& fileName)
     if (info.type == QvFile::eMaterial) {
         return {_getFileInfo(fileName)};
     }
-    return {makeUnrecognized(fileName, info)};
+    return {_getQVCFileInfo(fileName, info)};
 }
 
 QvObjectUpgrade::Files QvObjectUpgrade::upgradeFiles(Files const& files)

@@ -3,6 +3,7 @@
 #include "StoredContent.h"
 #include "TemporaryFolder.h"
 #include "archives/QvArchive.h"
+#include "files/ApplicationConfigSerializer.h"
 #include "files/QvMagicTag.h"
 
 #include <fstream>
@@ -64,6 +65,28 @@ TEST(QvObjectUpgradeTest, RewritesOldFilesAndThoseThatTheyNeed)
     EXPECT_EQ(
         QvObjectUpgrade::upgradeFiles({folder.write("note", std::string(40, 'x')).toNativePath()}).at(0).errorMessage,
         "Could not load file, file type is not recognized");
+}
+
+TEST(QvObjectUpgradeTest, MakesSetupsInTheFormerFormatObjectFiles)
+{
+    TemporaryFolder folder;
+    std::string const text = R"({"Version": [2017, 2], "ApplicationConfig": {"Name": "Harbour"}})";
+    std::string const path = folder.write("setup.qvc", text).toNativePath();
+    auto const upgraded = QvObjectUpgrade::upgradeObject(path);
+    ASSERT_EQ(upgraded.size(), 1u);
+    EXPECT_EQ(upgraded[0].errorMessage, "");
+    EXPECT_EQ(upgraded[0].fileType, QvPersistence::QvFile::eObject);
+    EXPECT_FALSE(upgraded[0].isJSONSetup);
+    QvSim::ApplicationConfigSerializer serializer;
+    ASSERT_TRUE(serializer.load(path));
+    EXPECT_EQ(serializer.getApplicationConfig()->getName(), "Harbour");
+    EXPECT_TRUE(QvObjectUpgrade::upgradeObject(path).empty());
+
+    // Others of that kind are nothing that this system knows.
+    for (char const* const name : {"setup.json", "broken.qvc"}) {
+        auto const files = QvObjectUpgrade::getFiles(folder.write(name, text.substr(name[0] == 'b')).toNativePath());
+        EXPECT_EQ(files.at(0).errorMessage, "Could not load file, file type is not recognized") << name;
+    }
 }
 
 } // namespace
