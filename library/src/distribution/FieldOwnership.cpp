@@ -3,7 +3,7 @@
 #include "FieldRecord.h"
 #include "FieldTreeWriter.h"
 #include "FixedRecord.h"
-#include "Qv/StringStreamBuffer.h"
+#include "Qv/ByteWriter.h"
 #include "ReplicationContext.h"
 #include "application/QvApplication.h"
 #include "events/QvEventDispatcher.h"
@@ -15,14 +15,14 @@
 
 #include <algorithm>
 #include <cstring>
-#include <ostream>
+#include <sstream>
 
 namespace QvSim {
 
 namespace {
 
-/// A frame that carries a change arrives within a second.
-constexpr int kLongestWait = 60;
+/// After a change the frames carry it within a few, as a rule.
+constexpr int kLongestWait = 15;
 
 using QvData::FieldBase;
 using QvData::Types::DataTypeEnum;
@@ -45,15 +45,14 @@ std::string_view recordAt(std::string_view bytes, DataTypeEnum type)
     return bytes.substr(0, std::min<std::uint64_t>(length, bytes.size()) + sizeof length + idSize);
 }
 
-bool holds(FieldBase const& field, std::string_view record)
+std::string recordOf(FieldBase const& field)
 {
-    StringStreamBuffer buffer;
-    std::ostream stream(&buffer);
-    {
+    std::ostringstream stream;
+    if (field.getType() != QvData::Types::kVectorType) {
         ByteWriter bytes(stream);
         QvSerializationUtils::FieldTreeWriter(nullptr, true).write(field, bytes, nullptr);
     }
-    return record == std::string_view(buffer.c_str(), buffer.psize());
+    return std::move(stream).str();
 }
 
 } // namespace
@@ -108,7 +107,14 @@ QvUuid FieldOwnership::_getOwner(FieldBase const* field)
 
 void FieldOwnership::_setOwner(FieldBase const* field, QvUuid const& owner)
 {
-    makeEntry(*field).mOwner = owner;
+    FieldToOwner& entry = makeEntry(*field);
+    if (entry.mOwner != owner) {
+        entry.mOwner = owner;
+        if (isOwn(entry)) {
+            // Its value is another one already.
+            entry.mFrameValue.clear();
+        }
+    }
     // What a master changes goes out with its frames anyway, but for the fields of others.
     if (m_context.isMaster() && !owner.isNull()) {
         _addFieldObserver(field, ReplicationReason::kOwnedElsewhere);
@@ -216,8 +222,7 @@ void FieldOwnership::_onNeedToChangeFieldOwnershipLocallyOnly(FieldBase const& c
 
 void FieldOwnership::sendChange(FieldBase const& field)
 {
-    StringStreamBuffer payload;
-    std::ostream stream(&payload);
+    std::ostringstream stream;
     bool isWritten = false;
     {
         ByteWriter bytes(stream);
@@ -225,7 +230,8 @@ void FieldOwnership::sendChange(FieldBase const& field)
     }
     if (isWritten) {
         _setOwner(&field, m_context.mLocalUuid);
-        QvEventDispatcher::sendEventLocallyAndRemotely(QvSimEvent(kChangeEvent, payload.psize(), payload.c_str()));
+        std::string_view const payload = stream.view();
+        QvEventDispatcher::sendEventLocallyAndRemotely(QvSimEvent(kChangeEvent, payload.size(), payload.data()));
     }
 }
 
@@ -284,11 +290,9 @@ FieldOwnership::Reading::Reading(FieldOwnership& ownership, FieldBase const& fie
     }
     received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueSingleFieldChange, .mSenderUuid = sender};
     if (field.isValid() && sender != ownership.m_context.mLocalUuid) {
+        ownership.waitForFrames(ownership.makeEntry(field));
         received.mOwnerChanged = ownership._getOwner(&field) != sender;
         ownership._setOwner(&field, sender);
-        FieldToOwner& entry = ownership.makeEntry(field);
-        entry.mFramesToWait = kLongestWait;
-        entry.mOldValue.clear();
     }
 }
 
@@ -303,26 +307,38 @@ bool FieldOwnership::_shouldWriteValueDefault(FieldBase& field, DataType type, s
     if (!entry) {
         return true;
     }
-    bool const isOwn = !entry->mOwner.isNull() && entry->mOwner == m_context.mLocalUuid;
-    return !isOwn && hasCaughtUp(*entry, type, bytes);
-}
-
-/// Older frames repeat one value, and the first that carries the change has another one.
-bool FieldOwnership::hasCaughtUp(FieldToOwner& entry, DataType type, std::string_view bytes)
-{
-    if (entry.mFramesToWait == 0) {
-        return true;
-    }
     std::string_view const record = recordAt(bytes, type);
-    bool const isOld = entry.mOldValue.empty() ? !holds(*entry.mField, record) : record == entry.mOldValue;
-    if (!record.empty() && isOld) {
-        --entry.mFramesToWait;
-        entry.mOldValue = record;
+    if (isOwn(*entry)) {
+        entry->mFrameValue = record;
         return false;
     }
-    entry.mFramesToWait = 0;
-    entry.mOldValue.clear();
+    if (entry->mFramesToWait > 0 && !record.empty()) {
+        if (entry->mFrameValue.empty()) {
+            entry->mFrameValue = record;
+        }
+        if (entry->mFrameValue == record) {
+            --entry->mFramesToWait;
+            return false;
+        }
+    }
+    // From here on it is as if nobody had changed the field.
+    mFieldToOwners.erase(&field);
     return true;
+}
+
+bool FieldOwnership::isOwn(FieldToOwner const& entry) const
+{
+    return !entry.mOwner.isNull() && entry.mOwner == m_context.mLocalUuid;
+}
+
+/// The change is newer than the frames that are on their way. These are told by the value that they carry.
+void FieldOwnership::waitForFrames(FieldToOwner& entry) const
+{
+    bool const followsFrames = !isOwn(entry) && entry.mFramesToWait == 0;
+    if (followsFrames) {
+        entry.mFrameValue = recordOf(*entry.mField);
+    }
+    entry.mFramesToWait = kLongestWait;
 }
 
 bool FieldOwnership::_shouldWriteValueSingleFieldChange(FieldBase& field, DataType, std::string_view)

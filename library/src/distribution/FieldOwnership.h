@@ -32,10 +32,9 @@ public:
     {
         QvData::Reference<QvData::FieldBase const> mField;
         QvUuid mOwner = QvUuid::NullUuid();
-        /// Frames may be older than a change: they do not count until what they carry of the field changes as well.
+        /// The frames may be older than the last change: so many of them may go on to repeat what they carried before.
         int mFramesToWait = 0;
-        /// What the first of them carried.
-        std::string mOldValue;
+        std::string mFrameValue;
         /// A vector, whose elements change one by one: they are sent together.
         bool mIsSentLater = false;
     };
@@ -120,7 +119,8 @@ private:
 
     FieldToOwner* findEntry(QvData::FieldBase const* field);
     FieldToOwner& makeEntry(QvData::FieldBase const& field);
-    static bool hasCaughtUp(FieldToOwner& entry, DataType type, std::string_view bytes);
+    void waitForFrames(FieldToOwner& entry) const;
+    bool isOwn(FieldToOwner const& entry) const;
     void forget(QvData::FieldBase const& field);
     static void end(Observers& observers, QvData::FieldBase const& field);
 

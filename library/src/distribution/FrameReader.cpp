@@ -118,6 +118,10 @@ void FrameReader::read(SlaveData const& frame)
         if (!isVersionKnown(bytes.get<std::uint32_t>())) {
             return;
         }
+        // What changes from here on counts for the next frame.
+        if (std::exchange(mCacheDirty, false)) {
+            refreshCaches();
+        }
         _readSlaveDataProducers(bytes);
         readExtensions(bytes);
     }
@@ -178,10 +182,6 @@ void FrameReader::readExtensions(Payload& bytes)
     auto const count = bytes.get<std::uint32_t>();
     if (count > bytes.countRemaining() / kSmallestExtension) {
         return;
-    }
-    // What changes from here on counts for the next frame.
-    if (std::exchange(mCacheDirty, false)) {
-        refreshCaches();
     }
     ++m_frame;
     m_statistics.beginFrame(count);

@@ -7,6 +7,7 @@
 #include "extensions/IApplicationSequence.h"
 #include "extensions/IAutoManaged.h"
 #include "extensions/IExtension.h"
+#include "extensions/ILocalExtension.h"
 #include "extensions/QvExtension.h"
 
 namespace QvSim {
@@ -92,6 +93,8 @@ void IAnimation::animateOnPostUpdate() {}
 // Markers
 
 IAutoManaged::~IAutoManaged() = default;
+
+ILocalExtension::~ILocalExtension() = default;
 
 IApplicationInternal::~IApplicationInternal() = default;
 

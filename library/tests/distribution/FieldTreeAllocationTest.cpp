@@ -7,6 +7,7 @@
 #include "QvData/FieldArray.h"
 #include "QvData/FilenameField.h"
 #include "QvData/Vector.h"
+#include "TwinContent.h"
 #include "distribution/VectorSerializer.h"
 #include "objects/QvObject.h"
 
@@ -100,6 +101,51 @@ TEST(FieldTreeAllocation, FramesThatKeepTheirShapeNeedNoMemory)
         for (auto const& [vector, serializer] : serializers) {
             delete serializer;
         }
+    }
+}
+
+/// The same for whole frames, with what stands around the values.
+TEST(FieldTreeAllocation, FramesOfTheSameContentNeedNoMemory)
+{
+    struct Producer : IExtension, ISlaveDataProducer
+    {
+        explicit Producer(QvExtension* proxy)
+            : IExtension(proxy, 0)
+            , ISlaveDataProducer(proxy)
+        {
+        }
+
+        void publishSlaveData(std::ostream& stream) override { stream << "a text that no string holds in itself"; }
+
+        void receiveSlaveData(std::istream& stream) override { stream.get(first); }
+
+        char first = 0;
+    };
+
+    Side sides[2]{{QvContentSerialization::kMaster, nullptr}, {QvContentSerialization::kSlave, nullptr}};
+    std::vector<std::unique_ptr<Content>> contents;
+    for (Side& side : sides) {
+        for (char const* const name : {"first", "second"}) {
+            Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+            auto& producer = *new Producer(extension.get());
+            contents.push_back(std::make_unique<Content>(producer.getProxy()->getInputContainer()));
+            contents.back()->setMetadata(kMetadataReplicated, true);
+            side.add(extension, name);
+            contents.back()->target.setValue(extension.get());
+        }
+    }
+    SlaveData data;
+    for (int frame = 0; frame < 200; ++frame) {
+        contents[0]->change(frame);
+        contents[1]->change(frame);
+        std::size_t const before = sAllocations;
+        sides[0].serialization->saveContentState(data);
+        sides[1].serialization->restoreContentState(data);
+        EXPECT_TRUE(frame < 100 || sAllocations == before) << sAllocations - before << " in frame " << frame;
+    }
+    EXPECT_EQ(contents[3]->number.getValue(), 199);
+    for (Side& side : sides) {
+        side.serialization->setContent(nullptr, nullptr);
     }
 }
 

@@ -2,101 +2,343 @@
 
 #include "QvData/ExtensionField.h"
 #include "QvData/Vector.h"
+#include "RecordedLog.h"
 #include "TwinContent.h"
 #include "application/ISlaveDataProducer.h"
+#include "events/QvSimEventID.h"
+#include "events/QvSimEventListener.h"
 #include "extensions/ILocalExtension.h"
 #include "stations/IDevice.h"
 #include "training/QvQHLInterface.h"
 
 #include <gtest/gtest.h>
 
-#include <cstring>
-#include <stdexcept>
 #include <string_view>
+#include <vector>
 
 using namespace QvData;
 using namespace QvSim;
 
 namespace {
 
-/// What a plug-in implements, as far as it matters here.
-template <class... Interfaces>
-struct Implementation : IExtension, Interfaces...
-{
-    explicit Implementation(QvExtension* proxy)
-        : IExtension(proxy, 0)
-        , Interfaces(makeInterface<Interfaces>(proxy))...
-    {
-    }
-
-    template <class Interface>
-    static auto makeInterface(QvExtension* proxy)
-    {
-        return proxy;
-    }
-};
-
-/// One process that leads and two that follow.
+/// A master and two slaves.
 class QvContentSerializationTest : public testing::Test
 {
 protected:
-    static constexpr auto kAll = {0, 1, 2};
-
     void exchange(int frames = 1)
     {
         for (int i = 0; i < frames; ++i) {
-            transfer(m_sides[0], m_sides[1]);
-            transfer(m_sides[0], m_sides[2]);
+            transfer(m_sides[0], m_sides[1], m_sides[2]);
         }
     }
 
-    /// How many fields the next frame of the master carries.
-    std::size_t countSentFields()
+    /// What the master's next frame says of its only extension, 0 when there is none.
+    int countSentFields()
     {
         SlaveData frame;
-        Side& master = m_sides[0];
-        master.serialization->saveContentState(frame);
+        m_sides[0].serialization->saveContentState(frame);
         std::string_view const payload(frame.mExtensionsBuffer.c_str(), frame.mExtensionsBytes);
-        constexpr std::size_t kFirstExtension = 12;
-        constexpr std::size_t kFieldCount = 17 + 16;
-        return payload.size() > kFirstExtension ? static_cast<unsigned char>(payload[kFirstExtension + kFieldCount])
-                                                : 0;
+        constexpr std::size_t kHeaders = 12 + 17 + 16;
+        return payload.size() > kHeaders ? payload[kHeaders] : 0;
     }
 
-    /// On every side.
-    void addPump()
+    /// The same on every side.
+    template <class Make>
+    void addEverywhere(Make const& make)
     {
-        for (int const side : kAll) {
-            m_pumps[side] = &m_sides[side].add("pump");
-            m_flows[side] = &m_sides[side].addFeeding(*m_pumps[side], "flow", Types::kIntegerType);
+        for (Side& side : m_sides) {
+            make(side);
         }
     }
 
-    std::vector<int> flows() const
+    /// An output on every side.
+    std::vector<FieldBase*> addFlow()
     {
-        return {m_flows[0]->toInteger(), m_flows[1]->toInteger(), m_flows[2]->toInteger()};
+        std::vector<FieldBase*> flows;
+        for (Side& side : m_sides) {
+            flows.push_back(&side.addFeeding(side.add("pump"), "flow", Types::kIntegerType));
+        }
+        return flows;
     }
 
-    /// Changes that processes have sent arrive.
+    static std::vector<int> valuesOf(std::vector<FieldBase*> const& fields)
+    {
+        std::vector<int> values;
+        for (FieldBase const* const field : fields) {
+            values.push_back(field->toInteger());
+        }
+        return values;
+    }
+
+    /// What processes have changed arrives.
     static void deliverEvents() { QvEventDispatcher::dispatchLocalEvents(); }
 
     TestApplication m_application;
-    Side m_sides[3] = {{QvContentSerialization::kMaster, m_application.get()},
+    Side m_sides[3]{{QvContentSerialization::kMaster, m_application.get()},
         {QvContentSerialization::kSlave, m_application.get()}, {QvContentSerialization::kSlave, m_application.get()}};
-    QvExtension* m_pumps[3];
-    FieldBase* m_flows[3];
 };
+
+using Values = std::vector<int>;
 
 } // namespace
 
 TEST_F(QvContentSerializationTest, SlavesFollowTheMaster)
 {
+    EXPECT_EQ(countSentFields(), 0);
     exchange();
-    addPump();
+    auto const flows = addFlow();
     for (int const value : {5, 6, 6, 7}) {
-        m_flows[0]->setValue(value);
+        flows[0]->setValue(value);
         exchange();
-        EXPECT_EQ(flows(), std::vector(3, value));
+        EXPECT_EQ(valuesOf(flows), Values(3, value));
     }
-    m_sides[1].dispatcher->removeExtension(m_pumps[1]);
+}
+
+TEST_F(QvContentSerializationTest, FieldsThatFeedOthersAreSentAsLongAsTheyDo)
+{
+    struct Local : IExtension, ILocalExtension
+    {
+        explicit Local(QvExtension* proxy)
+            : IExtension(proxy, 0)
+        {
+        }
+    };
+
+    struct Case
+    {
+        FieldBase* (QvExtension::*addSource)(Qv::QvID const&, Types::DataTypeEnum, unsigned long);
+        FieldBase* (QvExtension::*addSink)(Qv::QvID const&, Types::DataTypeEnum, unsigned long);
+        bool isLocal;
+        int sentFields;
+    };
+    Case const cases[] = {{&QvExtension::addOutput, &QvExtension::addInput, false, 1},
+        {&QvExtension::addInput, &QvExtension::addInput, false, 1},
+        {&QvExtension::addOutput, &QvExtension::addOutput, false, 1},
+        {&QvExtension::addOutput, &QvExtension::addParameter, false, 0},
+        {&QvExtension::addParameter, &QvExtension::addInput, false, 0},
+        {&QvExtension::addOutput, &QvExtension::addInput, true, 0}};
+    for (Case const& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        Qv::QvSmartPtr<QvExtension> const sink(new QvExtension);
+        Qv::QvSmartPtr<QvExtension> const source(new QvExtension);
+        if (test.isLocal) {
+            new Local(source.get());
+        }
+        m_sides[0].add(source, "source");
+        FieldBase* const from = (source.get()->*test.addSource)("from", Types::kIntegerType, QvExtension::kLastIndex);
+        FieldBase* const first = (sink.get()->*test.addSink)("first", Types::kIntegerType, QvExtension::kLastIndex);
+        FieldBase* const second = (sink.get()->*test.addSink)("second", Types::kIntegerType, QvExtension::kLastIndex);
+        auto* const connection = Qv::QvConnectionFactory::_create(from, first, false);
+        auto* const other = Qv::QvConnectionFactory::_create(from, second, false);
+        EXPECT_EQ(countSentFields(), test.sentFields);
+        delete connection;
+        EXPECT_EQ(countSentFields(), test.sentFields);
+        delete other;
+        EXPECT_EQ(countSentFields(), 0);
+        Qv::QvConnectionFactory::_create(from, first, false);
+        EXPECT_EQ(countSentFields(), test.sentFields);
+        m_sides[0].dispatcher->removeExtension(source.get());
+        EXPECT_EQ(countSentFields(), 0);
+    }
+}
+
+TEST_F(QvContentSerializationTest, MarkedInputsAreSentWhileEditing)
+{
+    QvContentSerialization& master = *m_sides[0].serialization;
+    QvExtension& extension = m_sides[0].add("configuration");
+    FieldBase& marked = *extension.addInput("marked", Types::kBooleanType, QvExtension::kLastIndex);
+    marked.setMetadata(kMetadataReplicated, true);
+    EXPECT_EQ(countSentFields(), 0);
+    // Extensions have their fields when they come.
+    Qv::QvSmartPtr<QvExtension> const held(&extension);
+    m_sides[0].dispatcher->removeExtension(&extension);
+    m_sides[0].dispatcher->addExtension(&extension);
+    EXPECT_EQ(countSentFields(), 1);
+    master.onApplicationModeChange(eApplicationMode::kEditing, eApplicationMode::kPlayback);
+    EXPECT_EQ(countSentFields(), 1);
+    master.onApplicationModeChange(eApplicationMode::kEditing, eApplicationMode::kSimulating);
+    EXPECT_EQ(countSentFields(), 0);
+    // One that also feeds another field is wanted twice.
+    auto* const connection = m_sides[0].connect(marked);
+    EXPECT_EQ(countSentFields(), 1);
+    master.onApplicationModeChange(eApplicationMode::kSimulating, eApplicationMode::kEditing);
+    delete connection;
+    EXPECT_EQ(countSentFields(), 1);
+    master.onApplicationModeChange(eApplicationMode::kEditing, eApplicationMode::kSimulating);
+    EXPECT_EQ(countSentFields(), 0);
+}
+
+TEST_F(QvContentSerializationTest, InterfacesOfObjectsAreSentOnceTheyChange)
+{
+    std::vector<FieldBase*> inputs;
+    std::vector<FieldBase*> outputs;
+    Qv::QvSmartPtr<QvExtension> const inner(new QvExtension);
+    for (Side& side : m_sides) {
+        Qv::QvSmartPtr<QvExtension> const interface(new QvExtension);
+        new QvQHLInterface(interface.get());
+        side.add(interface, "interface");
+        inputs.push_back(interface->addInput("speed", Types::kIntegerType, QvExtension::kLastIndex));
+        outputs.push_back(interface->addOutput("flow", Types::kIntegerType, QvExtension::kLastIndex));
+        side.connect(*inputs.back());
+        QvExtension& pump = side.add("pump");
+        FieldBase& flow = *pump.addOutput("flow", Types::kIntegerType, QvExtension::kLastIndex);
+        Qv::QvConnectionFactory::_create(&flow, outputs.back(), false);
+    }
+    EXPECT_EQ(countSentFields(), 0);
+    inputs[0]->setValue(5);
+    EXPECT_EQ(countSentFields(), 1);
+    exchange();
+    EXPECT_EQ(valuesOf(inputs), Values(3, 5));
+    outputs[0]->setValue(6);
+    EXPECT_EQ(countSentFields(), 2);
+
+    m_sides[0].serialization->onApplicationModeChange(eApplicationMode::kEditing, eApplicationMode::kSimulating);
+    EXPECT_EQ(countSentFields(), 0);
+    inputs[0]->setValue(7);
+    exchange();
+    EXPECT_EQ(valuesOf(inputs), Values(3, 7));
+
+    // What a slave's user sets goes to all.
+    inputs[1]->setValue(8);
+    deliverEvents();
+    EXPECT_EQ(valuesOf(inputs), Values(3, 8));
+}
+
+TEST_F(QvContentSerializationTest, DevicesAreSentWholeWhileTheyAreCalibrated)
+{
+    struct Device : IExtension, IDevice
+    {
+        explicit Device(QvExtension* proxy)
+            : IExtension(proxy, 0)
+            , IDevice(proxy)
+            , m_zero("zero", 0, proxy->getInputContainer())
+            , m_angle("angle", 0, proxy->getOutputContainer())
+        {
+        }
+
+        Field<int> m_zero;
+        Field<int> m_angle;
+    };
+
+    std::vector<FieldBase*> zeros;
+    std::vector<QvSmartInterface<IDevice>> devices;
+    for (Side& side : m_sides) {
+        Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+        auto& device = *new Device(extension.get());
+        devices.emplace_back(extension);
+        EXPECT_FALSE(side.serialization->enableDeviceTransfer(devices.back()));
+        side.add(extension, "wheel");
+        side.connect(device.m_angle);
+        zeros.push_back(&device.m_zero);
+    }
+    EXPECT_EQ(countSentFields(), 1);
+    EXPECT_TRUE(m_sides[0].serialization->enableDeviceTransfer(devices[0]));
+    // The container of the outputs takes the connected one along.
+    EXPECT_EQ(countSentFields(), 2);
+    zeros[0]->setValue(5);
+    exchange();
+    EXPECT_EQ(valuesOf(zeros), Values(3, 5));
+    EXPECT_TRUE(m_sides[0].serialization->disableDeviceTransfer(devices[0]));
+    EXPECT_EQ(countSentFields(), 1);
+    EXPECT_FALSE(m_sides[0].serialization->enableDeviceTransfer({}));
+}
+
+TEST_F(QvContentSerializationTest, AChangeOfASlaveReachesEverybodyAndStays)
+{
+    auto const flows = addFlow();
+    flows[0]->setValue(1);
+    exchange();
+    flows[1]->setValue(2);
+    exchange();
+    EXPECT_EQ(valuesOf(flows), (Values{1, 2, 1}));
+    deliverEvents();
+    EXPECT_EQ(valuesOf(flows), Values(3, 2));
+    exchange(3);
+    EXPECT_EQ(valuesOf(flows), Values(3, 2));
+
+    // The master takes it back.
+    flows[0]->setValue(3);
+    deliverEvents();
+    EXPECT_EQ(valuesOf(flows), Values(3, 3));
+    flows[0]->setValue(4);
+    exchange();
+    EXPECT_EQ(valuesOf(flows), Values(3, 4));
+}
+
+TEST_F(QvContentSerializationTest, ChangesThatCrossEndWithOneValue)
+{
+    auto const flows = addFlow();
+    exchange();
+    SlaveData olderFrame;
+    m_sides[0].serialization->saveContentState(olderFrame);
+    flows[1]->setValue(1);
+    flows[2]->setValue(2);
+    deliverEvents();
+    EXPECT_EQ(valuesOf(flows), (Values{2, 2, 1}));
+    // A frame that the master sent before does not bring the old value back.
+    m_sides[1].serialization->restoreContentState(olderFrame);
+    m_sides[2].serialization->restoreContentState(olderFrame);
+    EXPECT_EQ(valuesOf(flows), (Values{2, 2, 1}));
+    exchange();
+    EXPECT_EQ(valuesOf(flows), Values(3, 2));
+}
+
+TEST_F(QvContentSerializationTest, AFieldThatOnlyFollowsAReceivedOneBelongsToNobody)
+{
+    std::vector<FieldBase*> flows;
+    std::vector<FieldBase*> levels;
+    for (Side& side : m_sides) {
+        flows.push_back(side.add("pump").addOutput("flow", Types::kIntegerType, QvExtension::kLastIndex));
+        levels.push_back(side.add("tank").addInput("level", Types::kIntegerType, QvExtension::kLastIndex));
+        side.connect(*levels.back());
+        Qv::QvConnectionFactory::_create(flows.back(), levels.back(), false);
+    }
+    for (int value = 1; value < 4; ++value) {
+        flows[0]->setValue(value);
+        exchange();
+        EXPECT_EQ(valuesOf(levels), Values(3, value));
+    }
+    struct Listener : QvSimEventListener
+    {
+        void listenEvent(QvSimEvent const&) override { ++events; }
+
+        int events = 0;
+    } listener;
+    auto const id = QvSimEventID::create("Extension Field Change Event", true);
+    QvEventDispatcher::registerListener(id, &listener);
+    deliverEvents();
+    QvEventDispatcher::unregisterListener(id, &listener);
+    EXPECT_EQ(listener.events, 0);
+}
+
+TEST_F(QvContentSerializationTest, VectorsReachEverybodyFromWhereverTheyChange)
+{
+    std::vector<Vector<double>*> vectors;
+    for (Side& side : m_sides) {
+        QvExtension& pump = side.add("pump");
+        vectors.push_back(new Vector<double>("levels", pump.getOutputContainer()));
+        vectors.back()->_setDeletable(true);
+        vectors.back()->resize(10000);
+        side.connect(*vectors.back());
+    }
+    auto const areEqual = [&] { return vectors[1]->isEqual(*vectors[0]) && vectors[2]->isEqual(*vectors[0]); };
+    vectors[0]->setValue(5000, 1);
+    exchange();
+    vectors[0]->setValue(6000, 2);
+    exchange();
+    EXPECT_TRUE(areEqual());
+
+    for (std::size_t i = 0; i < 100; ++i) {
+        vectors[1]->setValue(i, 3);
+    }
+    vectors[0]->setValue(7000, 4);
+    m_application->update();
+    m_application->update();
+    EXPECT_TRUE(areEqual());
+    EXPECT_EQ(vectors[0]->getValue(99), 3);
+    // What the master still had to send is not lost with the change.
+    vectors[0]->resize(9000);
+    vectors[0]->setValue(8000, 5);
+    exchange();
+    EXPECT_EQ(vectors[2]->getValue(8000), 5);
 }

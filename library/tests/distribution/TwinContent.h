@@ -70,8 +70,9 @@ private:
     Qv::QvSmartPtr<QvSim::QvExtension> const m_sink{new QvSim::QvExtension};
 };
 
-/// A frame on its way: what the master's side writes is what the other one reads.
-inline void transfer(Side& master, Side& slave)
+/// A frame on its way: what the master writes is what the slaves read.
+template <class... Slaves>
+void transfer(Side& master, Slaves&... slaves)
 {
     static QvSim::SlaveData sent;
     static QvSim::SlaveData received;
@@ -79,5 +80,5 @@ inline void transfer(Side& master, Side& slave)
     std::stringstream network;
     network << sent;
     network >> received;
-    slave.serialization->restoreContentState(received);
+    (slaves.serialization->restoreContentState(received), ...);
 }

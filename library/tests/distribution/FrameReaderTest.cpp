@@ -1,0 +1,247 @@
+#include "QvData/Vector.h"
+#include "RecordedLog.h"
+#include "TwinContent.h"
+#include "application/ISlaveDataProducer.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <stdexcept>
+#include <vector>
+
+using namespace QvData;
+using namespace QvSim;
+
+namespace {
+
+class FrameReaderTest : public testing::Test
+{
+protected:
+    void exchange() { transfer(m_master, m_slave); }
+
+    TestApplication m_application;
+    Side m_master{QvContentSerialization::kMaster, m_application.get()};
+    Side m_slave{QvContentSerialization::kSlave, m_application.get()};
+};
+
+template <class T>
+Vector<T>& addVector(Side& side, QvExtension& extension, char const* name)
+{
+    auto* const vector = new Vector<T>(name, extension.getOutputContainer());
+    vector->_setDeletable(true);
+    vector->resize(3);
+    side.connect(*vector);
+    return *vector;
+}
+
+} // namespace
+
+TEST_F(FrameReaderTest, WhatASlaveLacksKeepsNothingElseFromIt)
+{
+    QvExtension& source = m_master.add("pump");
+    QvExtension& target = m_slave.add("pump");
+    m_master.addFeeding(source, "other type", Types::kStringType).setValue("text");
+    m_slave.addFeeding(target, "other type", Types::kIntegerType);
+    addVector<double>(m_master, source, "other items");
+    addVector<int>(m_slave, target, "other items");
+    m_master.addFeeding(source, "missing", Types::kTransformType);
+    m_master.addFeeding(m_master.add("nowhere else"), "flow", Types::kIntegerType);
+    std::vector<std::pair<FieldBase*, FieldBase*>> common;
+    // More than one byte can count.
+    for (int i = 0; i < 300; ++i) {
+        std::string const name = "common" + std::to_string(i);
+        common.emplace_back(&m_master.addFeeding(source, name.c_str(), Types::kIntegerType),
+            &m_slave.addFeeding(target, name.c_str(), Types::kIntegerType));
+    }
+    for (int frame = 1; frame < 4; ++frame) {
+        for (auto const& [sent, received] : common) {
+            sent->setValue(frame);
+        }
+        exchange();
+        for (auto const& [sent, received] : common) {
+            EXPECT_EQ(received->toInteger(), frame);
+        }
+    }
+    // It is found as soon as it is there.
+    source.getOutput("missing").setValue(
+        Qv::QvTransform(QvMath::Matrix44T<double>::multiply(QvMath::Matrix44T<double>(), 2)));
+    FieldBase const& late = m_slave.addFeeding(target, "missing", Types::kTransformType);
+    exchange();
+    EXPECT_TRUE(late.isEqual(source.getOutput("missing")));
+}
+
+TEST_F(FrameReaderTest, ExtensionsComeAndGoBetweenTheOthers)
+{
+    std::vector<std::string> const names{"a", "b", "c", "d", "e", "f"};
+    auto const addTo = [](Side& side, std::string const& name) {
+        side.addFeeding(side.add(name), "flow", Types::kIntegerType);
+    };
+    auto const find = [](Side const& side, std::string const& name) -> QvExtension* {
+        for (QvExtension* const extension : side.dispatcher->getAllExtensions()) {
+            if (extension->getName() == name) {
+                return extension;
+            }
+        }
+        return nullptr;
+    };
+    int value = 0;
+    auto const expectFollowing = [&] {
+        ++value;
+        for (QvExtension* const extension : m_master.dispatcher->getAllExtensions()) {
+            extension->getOutput("flow").setValue(value);
+        }
+        exchange();
+        for (std::string const& name : names) {
+            QvExtension const* const received = find(m_slave, name);
+            if (received && find(m_master, name)) {
+                EXPECT_EQ(received->getOutput("flow").toInteger(), value) << name;
+            }
+        }
+    };
+    for (std::string const& name : names) {
+        addTo(m_master, name);
+        expectFollowing();
+        addTo(m_slave, name);
+        expectFollowing();
+    }
+    for (Side* const side : {&m_master, &m_slave}) {
+        for (char const* const name : {"c", "a"}) {
+            side->dispatcher->removeExtension(find(*side, name));
+            expectFollowing();
+        }
+    }
+    addTo(m_master, "a");
+    addTo(m_slave, "a");
+    expectFollowing();
+}
+
+/// What hears of a value may turn everything round.
+TEST_F(FrameReaderTest, ObserversMayEndWhatIsBeingRead)
+{
+    QvExtension& source = m_master.add("pump");
+    QvExtension& target = m_slave.add("pump");
+    std::function<void()> react;
+    int received = 0;
+    for (char const* const name : {"a", "b", "c"}) {
+        m_master.addFeeding(source, name, Types::kIntegerType);
+        m_slave.addFeeding(target, name, Types::kIntegerType).addObserver([&](FieldBase const&) {
+            ++received;
+            if (react) {
+                std::exchange(react, nullptr)();
+            }
+        });
+    }
+    int value = 0;
+    auto const change = [&](std::function<void()> reaction) {
+        received = 0;
+        react = std::move(reaction);
+        ++value;
+        for (char const* const name : {"a", "b", "c"}) {
+            source.getOutput(name).setValue(value);
+        }
+    };
+    change([] { throw std::runtime_error("an observer fails"); });
+    EXPECT_THROW(exchange(), std::runtime_error);
+    exchange();
+    EXPECT_EQ(received, 3);
+
+    change([&] {
+        target.removeOutput("b");
+        target.removeOutput("c");
+    });
+    exchange();
+    EXPECT_LE(received, 3);
+
+    change([&] { m_slave.dispatcher->removeExtension(&target); });
+    exchange();
+    EXPECT_EQ(received, 1);
+
+    QvExtension& next = m_slave.add("pump");
+    m_slave.addFeeding(next, "a", Types::kIntegerType).addObserver([&](FieldBase const&) {
+        m_slave.serialization->setContent(nullptr, nullptr);
+        m_slave.serialization = nullptr;
+    });
+    auto const held = m_slave.serialization;
+    change(nullptr);
+    exchange();
+    EXPECT_FALSE(m_slave.serialization);
+}
+
+TEST_F(FrameReaderTest, ProducersSendWhatTheyLike)
+{
+    struct Producer : IExtension, ISlaveDataProducer
+    {
+        explicit Producer(QvExtension* proxy)
+            : IExtension(proxy, 0)
+            , ISlaveDataProducer(proxy)
+        {
+        }
+
+        void publishSlaveData(std::ostream& stream) override
+        {
+            stream << text;
+            if (text == "fails") {
+                throw std::runtime_error("no data");
+            }
+        }
+
+        void receiveSlaveData(std::istream& stream) override
+        {
+            std::getline(stream, text, '\0');
+            if (text == "unwanted") {
+                throw 1;
+            }
+        }
+
+        std::string text;
+    };
+
+    std::vector<Producer*> sent;
+    std::vector<Producer*> received;
+    for (char const* const text : {"first", "fails", "unwanted", "unknown", "last"}) {
+        Qv::QvSmartPtr<QvExtension> const source(new QvExtension);
+        sent.push_back(new Producer(source.get()));
+        sent.back()->text = text;
+        m_master.add(source, text);
+        if (sent.back()->text != "unknown") {
+            Qv::QvSmartPtr<QvExtension> const target(new QvExtension);
+            received.push_back(new Producer(target.get()));
+            m_slave.add(target, text);
+        }
+    }
+    std::vector<std::string> warnings;
+    {
+        RecordedLog const log(Qv::eLogWarn);
+        exchange();
+        exchange();
+        for (auto const& message : log.messages()) {
+            warnings.push_back(message.text);
+        }
+    }
+    EXPECT_EQ(received.front()->text, "first");
+    EXPECT_EQ(received[1]->text, "");
+    EXPECT_EQ(received.back()->text, "last");
+    std::string const publishFault = "ISlaveDataProducer: fatal error in 'fails' publishSlaveData() [no data]\n";
+    std::string const receiveFault = "ISlaveDataProducer: unhandled exception in 'unwanted' receiveSlaveData()\n";
+    // The frames go on to come, and the last one is known by then.
+    EXPECT_EQ(warnings, (std::vector{publishFault, receiveFault,
+                            std::string("QvContentSerialization: received data for an unkown ISlaveDataProducer."),
+                            publishFault, receiveFault}));
+}
+
+TEST_F(FrameReaderTest, AForeignVersionIsLeftAloneAndReportedOnce)
+{
+    FieldBase& sent = m_master.addFeeding(m_master.add("pump"), "flow", Types::kIntegerType);
+    FieldBase const& received = m_slave.addFeeding(m_slave.add("pump"), "flow", Types::kIntegerType);
+    sent.setValue(5);
+    SlaveData frame;
+    m_master.serialization->saveContentState(frame);
+    std::string payload(frame.mExtensionsBuffer.c_str(), frame.mExtensionsBytes);
+    payload[0] = 1;
+    frame.mExtensionsBuffer.assign(payload.data(), payload.size());
+    RecordedLog const log(Qv::eLogWarn);
+    m_slave.serialization->restoreContentState(frame);
+    m_slave.serialization->restoreContentState(frame);
+    EXPECT_EQ(log.messages().size(), 1u);
+    EXPECT_EQ(received.toInteger(), 0);
+}
