@@ -172,7 +172,8 @@ private:
     Qv::QvSmartPtr<QvObject> makeInstance(
         QvObject& definition, std::string const& name, QvPlatform::File const& file) const;
     bool canRecycle(QvExtension& present, QvObject const& definition) const;
-    bool enter(LoadedObject const& loaded, QvUuid const& requestId, Matrix const& transform);
+    bool enter(
+        LoadedObject const& loaded, std::string const& loadName, QvUuid const& requestId, Matrix const& transform);
     void noteLoaded(RunningLoad& load, QvObject& object, QvPlatform::File const& file);
     bool unloadHere(std::string const& name, QvUuid const& requestId);
     void awaitReports(QvUuid const& requestId);

@@ -1,5 +1,6 @@
 #include "LoadedObjectIndex.h"
 
+#include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
 
 #include <utility>
@@ -18,9 +19,10 @@ LoadedObjectIndex::~LoadedObjectIndex()
     }
 }
 
-void LoadedObjectIndex::add(QvObject& object)
+void LoadedObjectIndex::add(QvObject& object, std::string const& loadName)
 {
     Entry& entry = m_entries[&object];
+    entry.loadName = loadName;
     entry.name = object.getName();
     entry.nameObserver = object.addPropertyObserver([this, &object, &entry](QvData::FieldBase const&) {
         if (entry.name != object.getName()) {
@@ -59,6 +61,18 @@ void LoadedObjectIndex::collectNames() const
         m_byName.try_emplace(loaded.object->getName(), loaded.object.get());
     }
     m_namesAreOutdated = false;
+}
+
+QvContentID LoadedObjectIndex::makeID(std::string const& loadName)
+{
+    return QvContentID::createFromUuid(QvUuid::createFromName(loadName));
+}
+
+QvObject* LoadedObjectIndex::findByLoadName(std::string const& name) const
+{
+    QvExtension* const extension = QvContentRegistry::getExtension(makeID(name));
+    QvObject* const object = extension ? extension->toObject() : nullptr;
+    return object && contains(*object) ? object : nullptr;
 }
 
 void LoadedObjectIndex::addRequest(QvObject const& object, QvUuid const& request)

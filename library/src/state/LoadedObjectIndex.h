@@ -24,14 +24,22 @@ public:
     LoadedObjectIndex(LoadedObjectIndex const&) = delete;
     LoadedObjectIndex& operator=(LoadedObjectIndex const&) = delete;
 
-    /// For an object that has just come to the end of the list.
-    void add(QvObject& object);
+    /// For an object that has just come to the end of the list. The load name is the one that its id follows from.
+    void add(QvObject& object, std::string const& loadName);
     /// For one that has just left it.
     void remove(QvObject const& object);
 
     /// The first in the list that has the name; null when there is none.
     QvObject* find(std::string const& name) const;
     bool contains(QvObject const& object) const { return m_entries.contains(&object); }
+
+    /// The same on all processes, whatever the objects are called there. Null when there is no such object.
+    QvObject* findByLoadName(std::string const& name) const;
+    /// Of an object in the list.
+    std::string const& getLoadName(QvObject const& object) const { return m_entries.at(&object).loadName; }
+
+    /// The id of the object that is loaded under a name.
+    static QvContentID makeID(std::string const& loadName);
 
     /// Does nothing for an object that is not in the list.
     void addRequest(QvObject const& object, QvUuid const& request);
@@ -44,6 +52,7 @@ public:
 private:
     struct Entry
     {
+        std::string loadName;
         std::string name;
         QvData::DelegateConnection nameObserver;
         Requests requests;

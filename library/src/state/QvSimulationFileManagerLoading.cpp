@@ -140,9 +140,10 @@ bool QvSimulationFileManagerImpl::_requestObjectUnload(std::string const& name, 
 {
     Qv::AllSteps steps;
     if (m_application) {
+        QvObject const* const object = getObject(name);
         steps.run([&] {
-            EventManagerInternal::sendEventRemotelyImmediately(
-                FileManager::kUnloadObject, EventData() << name << requestId);
+            EventManagerInternal::sendEventRemotelyImmediately(FileManager::kUnloadObject,
+                EventData() << (object ? m_index->getLoadName(*object) : name) << requestId);
         });
     }
     bool isUnloaded = false;
@@ -173,7 +174,9 @@ void QvSimulationFileManagerImpl::_processUnloadObjectEvent(EventData const& dat
     QvUuid requestId = QvUuid::NullUuid();
     if (readPayload(data, name)) {
         readPayload(data, requestId);
-        unloadHere(name, requestId);
+        // It may be called something else here.
+        QvObject const* const object = m_index->findByLoadName(name);
+        unloadHere(object ? std::string(object->getName()) : name, requestId);
     }
 }
 
@@ -263,7 +266,7 @@ QvSimulationFileManagerImpl::RequestResult QvSimulationFileManagerImpl::runLoad(
     _makeUniqueName(name);
     load.object = makeInstance(*definition, name, file);
     load.name = load.object ? load.object->getName() : "";
-    if (!load.object || !enter({definition, load.object, true}, load.requestId, transform)) {
+    if (!load.object || !enter({definition, load.object, true}, name, load.requestId, transform)) {
         load.object = nullptr;
         Qv::LogWarn("QvSimulationFileManager: Cannot create an instance of %s.", path.c_str());
         return fail(Result::kRequestObjectUnavailable);
@@ -289,7 +292,7 @@ void QvSimulationFileManagerImpl::_makeUniqueName(std::string& name) const
 Qv::QvSmartPtr<QvObject> QvSimulationFileManagerImpl::makeInstance(
     QvObject& definition, std::string const& name, QvPlatform::File const& file) const
 {
-    QvContentID const id = QvContentID::createFromUuid(QvUuid::createFromName(name));
+    QvContentID const id = LoadedObjectIndex::makeID(name);
     QvExtension* const present = QvContentRegistry::getExtension(id);
     if (!present) {
         Qv::QvSmartPtr<QvObject> const instance = definition.instantiate(id);
@@ -325,7 +328,8 @@ bool QvSimulationFileManagerImpl::canRecycle(QvExtension& present, QvObject cons
 }
 
 /// Takes the object into the list and the application; false when that refuses it.
-bool QvSimulationFileManagerImpl::enter(LoadedObject const& loaded, QvUuid const& requestId, Matrix const& transform)
+bool QvSimulationFileManagerImpl::enter(
+    LoadedObject const& loaded, std::string const& loadName, QvUuid const& requestId, Matrix const& transform)
 {
     QvObject& object = *loaded.object;
     if (!(transform == Matrix::kIdentity)) {
@@ -335,7 +339,7 @@ bool QvSimulationFileManagerImpl::enter(LoadedObject const& loaded, QvUuid const
     }
     m_loadedObjects.push_back(loaded);
     ++m_stateVersion;
-    m_index->add(object);
+    m_index->add(object, loadName);
     m_index->addRequest(object, requestId);
     afterWalk([this, held = loaded.object] { m_application->add(held.get()); });
     if (object.getOwner() == m_application->getApplicationObject()->getObjectProxy() ||

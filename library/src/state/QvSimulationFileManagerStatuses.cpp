@@ -398,11 +398,9 @@ void QvSimulationFileManagerImpl::announce(QvObject& object)
     auto const* const mobile = implementationAs<IMobile>(&object);
     Matrix const transform = mobile ? mobile->getWorldTransformField().getValue() : Matrix::kIdentity;
     for (QvUuid const& id : m_index->getRequests(object)) {
-        AssetInfo const& request = m_requests[id];
-        // The name that it had then: a later one would give it another content id.
         EventManagerInternal::sendEventRemotely(FileManager::kLoadObject,
-            EventData() << id << request.objectName << object.getDefinitionFileName().c_str() << transform);
-        if (request.canceled) {
+            EventData() << id << m_index->getLoadName(object) << object.getDefinitionFileName().c_str() << transform);
+        if (m_requests[id].canceled) {
             EventManagerInternal::sendEventRemotely(FileManager::kCancelLoadingObject, EventData() << id);
         }
     }

@@ -109,6 +109,15 @@ public:
         }
     }
 
+    void leave(int process)
+    {
+        in(process, [&] { m_application = nullptr; });
+        m_joined.erase(process);
+    }
+
+    /// What the others have sent so far does not arrive here.
+    void loseEvents() { m_network->loseEvents(); }
+
     /// Which of the processes has the id "host:4711".
     int find(std::string const& id) const
     {
@@ -188,6 +197,8 @@ private:
             });
         }
 
+        void loseEvents() { m_position = m_shared.size; }
+
     private:
         Shared& m_shared;
         int m_self;
@@ -205,6 +216,8 @@ private:
 
         QvSim::QvSharedEventChannel* getEventChannel() override { return &m_channel; }
 
+        void loseEvents() { m_channel.loseEvents(); }
+
     private:
         Channel m_channel;
     };
@@ -221,7 +234,7 @@ private:
     void connect()
     {
         Qv::QvSmartPtr<QvSim::QvExtension> const extension(new QvSim::QvExtension);
-        new Network(extension.get(), m_shared, m_self);
+        m_network = new Network(extension.get(), m_shared, m_self);
         m_application->add(extension.get());
     }
 
@@ -240,5 +253,6 @@ private:
     int const m_self;
     int m_turn = 0;
     std::set<int> m_joined;
+    Network* m_network = nullptr;
     TestApplication m_application;
 };

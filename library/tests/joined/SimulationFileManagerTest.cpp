@@ -1,4 +1,5 @@
 #include "JoinedApplications.h"
+#include "QvMath/Transformation.h"
 #include "TemporaryFolder.h"
 #include "extensions/RegisterType.h"
 #include "files/QvObjectSerializer.h"
@@ -8,12 +9,15 @@
 #include "state/QvSimulationFileManagerImpl.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
+#include <algorithm>
 #include <fstream>
 #include <functional>
 #include <map>
 #include <numeric>
 #include <set>
+#include <sstream>
 #include <string>
 #include <utility>
 
@@ -56,20 +60,32 @@ public:
 
     std::string take() { return std::exchange(m_reports, {}); }
 
-    /// All that should be alike everywhere: the loaded objects, and how many requests have not ended.
+    /// The loaded objects.
     std::string describe()
     {
         std::set<std::string> names;
         for (auto const& loaded : m_manager->getAllObjects()) {
             names.insert(loaded.object->getName() + (loaded.object->getOwner() ? " " : "(alone) "));
         }
-        std::string text = std::accumulate(names.begin(), names.end(), std::string());
-        for (auto const& [request, status] : m_statuses) {
-            if (status == eLoadingStatus::kUnknown || status == eLoadingStatus::kInProgress) {
-                text += "open ";
-            }
-        }
-        return text;
+        return std::accumulate(names.begin(), names.end(), std::string());
+    }
+
+    int countOpenRequests() const
+    {
+        return static_cast<int>(std::count_if(m_statuses.begin(), m_statuses.end(), [](auto const& entry) {
+            return entry.second == eLoadingStatus::kUnknown || entry.second == eLoadingStatus::kInProgress;
+        }));
+    }
+
+    /// The last one of each request.
+    std::map<QvUuid, eLoadingStatus> takeStatuses() { return std::exchange(m_statuses, {}); }
+
+    /// What slaves get with every frame.
+    std::string getState()
+    {
+        std::ostringstream stream;
+        m_manager->publishSlaveData(stream);
+        return stream.str();
     }
 
     /// Called after each report.
@@ -139,9 +155,20 @@ protected:
         if (!QvExtensionFactory::isValid(Truck::kKey)) {
             registerType<QvObject, Truck>(Truck::kKey);
         }
+        saveTruck("truck");
+    }
+
+    void saveTruck(char const* file) const
+    {
         Qv::QvSmartPtr<QvExtension> const truck = QvExtensionFactory::create(Truck::kKey);
         truck->setName("Truck");
-        EXPECT_TRUE(QvObjectSerializer(truck->toObject()).save(m_truck, 0));
+        EXPECT_TRUE(QvObjectSerializer(truck->toObject()).save(path(file), 0));
+    }
+
+    static std::string readFile(std::string const& path)
+    {
+        std::ifstream stream(path, std::ios::binary);
+        return {std::istreambuf_iterator<char>(stream), {}};
     }
 
     std::string path(std::string const& name) const { return m_folder.directory().file(name).toNativePath(); }
@@ -154,7 +181,21 @@ protected:
             std::string state;
             std::getline(std::ifstream(path("state")), state);
             EXPECT_EQ(files.describe(), state) << where;
-            EXPECT_EQ(state.find("open"), std::string::npos) << where;
+            EXPECT_EQ(files.countOpenRequests(), 0) << where;
+        });
+    }
+
+    /// All requests have ended alike, some frames later.
+    static void expectEnd(JoinedApplications& processes, Files& files, char const* objects, eLoadingStatus status)
+    {
+        for (int frame = 0; frame < 4; ++frame) {
+            processes.frame();
+        }
+        processes.everywhere([&] {
+            EXPECT_EQ(files.describe(), objects);
+            for (auto const& [request, ended] : files.takeStatuses()) {
+                EXPECT_EQ(ended, status);
+            }
         });
     }
 
@@ -256,6 +297,154 @@ TEST_F(JoinedFileManagersTest, RequestsFromInsideReportsLeaveAllProcessesAlike)
                 }
             }
         }
+    });
+}
+
+/// The file is there for process 0 only.
+TEST_F(JoinedFileManagersTest, OneThatFailsMakesTheRequestFailAndNobodyWaitForItLater)
+{
+    std::string const folder = path("elsewhere");
+    ASSERT_EQ(mkdir(folder.c_str(), 0700), 0);
+    JoinedApplications::run(2, [&](JoinedApplications& processes) {
+        ASSERT_EQ(chdir(processes.is(0) ? path("").c_str() : folder.c_str()), 0);
+        processes.joinAll(2);
+        Files files(processes);
+        for (bool const byName : {true, false}) {
+            processes.in(0, [&] { EXPECT_TRUE(files->loadObject("truck", "Crane", Matrix::kIdentity)); });
+            processes.frame();
+            processes.in(1, [&] {
+                EXPECT_EQ(files.take(), "Crane 1: In Progress, Crane: In Progress, loads, Crane 1: Loading Failed, "
+                                        "Crane 0: In Progress, Crane 0: Loaded, Crane: Loading Failed, ");
+            });
+            processes.frame();
+            processes.everywhere([&] {
+                files.take();
+                EXPECT_EQ(files->getLoadingStatus("truck"), eLoadingStatus::kLoadingFailed);
+            });
+
+            processes.in(0,
+                [&] { EXPECT_TRUE(byName ? files->unloadObject("Crane") : files->unloadObject(files.lastRequest)); });
+            processes.frame();
+            processes.frame();
+            processes.frame();
+            processes.everywhere([&] {
+                EXPECT_TRUE(files.take().ends_with("Crane: Unloaded, "));
+                EXPECT_EQ(files.describe(), "");
+            });
+        }
+    });
+}
+
+TEST_F(JoinedFileManagersTest, TwoMayAskForTheSameAtOnce)
+{
+    saveTruck("other");
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        processes.joinAll(3);
+        Files files(processes);
+        processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_truck, "Crane", Matrix::kIdentity)); });
+        processes.in(1, [&] { EXPECT_TRUE(files->loadObject(m_truck, "Crane", Matrix::kIdentity)); });
+        expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
+        processes.in(2, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
+        expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
+
+        // Both at once again.
+        processes.in(0, [&] { files->loadObject(m_truck, "Crane", Matrix::kIdentity); });
+        expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
+        processes.in(0, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
+        processes.in(1, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
+        expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
+
+        // Different objects with one name: each has what it asked for, but both know that something is wrong.
+        processes.in(0, [&] { files->loadObject(m_truck, "Crane", Matrix::kIdentity); });
+        processes.in(1, [&] { files->loadObject(path("other"), "Crane", Matrix::kIdentity); });
+        expectEnd(processes, files, "Crane ", eLoadingStatus::kLoadingFailed);
+        processes.in(0, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
+        expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
+    });
+}
+
+TEST_F(JoinedFileManagersTest, WhoComesLaterGetsAllThatIsThere)
+{
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        processes.join(0);
+        processes.join(1);
+        Files files(processes);
+        Matrix const place = QvMath::Transformation::createTranslationT(1.0, 2.0, 3.0);
+        processes.in(0, [&] {
+            files->loadObject(m_truck, "Crane", place);
+            files->loadObject(m_truck, "", Matrix::kIdentity);
+            files.onReport = [&] { files->cancelLoading(files.lastRequest); };
+            files->loadObject(m_truck, "Digger", Matrix::kIdentity);
+            files.onReport = nullptr;
+            EXPECT_EQ(files->preLoadObjects(m_truck, 3).size(), 3u);
+            EXPECT_TRUE(files->activate(m_truck, "Spare", place));
+        });
+        processes.frame();
+        processes.frame();
+        processes.in(0, [&] { files->getObject("Truck")->setName("Lorry"); });
+
+        processes.join(2);
+        processes.in(2, [&] {
+            files.take();
+            processes.application().getApplicationContext().getEventManager()->sendEvent(
+                QvApplication::kNewNetworkApplicationAddedEvent, EventData());
+        });
+        for (int frame = 0; frame < 4; ++frame) {
+            processes.frame();
+        }
+        processes.everywhere([&] {
+            EXPECT_EQ(files->getAllObjects().size(), 3u);
+            EXPECT_EQ(files.countOpenRequests(), 0);
+            EXPECT_EQ(implementationAs<IMobile>(files->getObject("Crane"))->getWorldTransformField().getValue(), place);
+        });
+        // The instances are the same ones, and only the master decides which are in use.
+        processes.in(0, [&] { std::ofstream(path("pools")) << files.getState(); });
+        processes.in(2, [&] {
+            std::ifstream state(path("pools"), std::ios::binary);
+            files->receiveSlaveData(state);
+            EXPECT_TRUE(files->deactivate("Spare"));
+        });
+        processes.frame();
+        processes.frame();
+        processes.in(0, [&] { EXPECT_NE(files.getState(), readFile(path("pools"))); });
+        processes.in(2, [&] { EXPECT_EQ(files.getState(), readFile(path("pools"))); });
+        processes.in(1, [&] { EXPECT_TRUE(files->unloadObject("Truck")); });
+        processes.in(2, [&] { files->clean(); });
+        expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
+    });
+}
+
+TEST_F(JoinedFileManagersTest, NobodyWaitsForAProcessThatHasEndedInOrder)
+{
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        processes.joinAll(3);
+        Files files(processes);
+        processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_truck, "Crane", Matrix::kIdentity)); });
+        expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
+        processes.leave(1);
+        expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
+    });
+}
+
+TEST_F(JoinedFileManagersTest, ARequestEndsAlsoWhenEventsWereLost)
+{
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        processes.joinAll(3);
+        Files files(processes);
+        auto const passMinutes = [&](int minutes) {
+            for (int minute = 0; minute < minutes; ++minute) {
+                processes.clock.advance(61);
+                processes.frame();
+                processes.frame();
+            }
+        };
+        processes.in(0, [&] { EXPECT_FALSE(files->loadObject(path("none"), "Crane", Matrix::kIdentity)); });
+        processes.in(2, [&] { processes.loseEvents(); });
+        processes.frame();
+        processes.frame();
+        processes.in(0, [&] { EXPECT_EQ(files.countOpenRequests(), 1); });
+        passMinutes(3);
+        expectEnd(processes, files, "", eLoadingStatus::kLoadingFailed);
     });
 }
 
