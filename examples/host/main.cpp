@@ -1,23 +1,22 @@
-// A small host: it makes the application, fills it with content from an object file, runs it at 60 frames a second and
-// says what happened.
+// A small host: it makes the application, configures it by a setup file, fills it with content from an object file,
+// runs it and says what happened.
 //
-//     example-host [seconds]
-//     example-host --master [seconds]    for slaves to follow
-//     example-host --slave               follows the master of this machine until that ends
+//     example-host [--setup file] [seconds]
+//     example-host [--setup file] --master [seconds]    for slaves to follow
+//     example-host [--setup file] --slave               follows the master of this machine until that ends
 
 #include "Pace.h"
 #include "QvData/FieldBase.h"
 #include "QvMath/Transformation.h"
 #include "QvPlatform/Directory.h"
 #include "QvPlatform/Log.h"
+#include "application/ApplicationConfig.h"
 #include "application/QvApplication.h"
 #include "distribution/ExtensionBroadcaster.h"
-#include "distribution/NetworkConfiguration.h"
-#include "extensions/QvExtensionFactory.h"
+#include "files/ApplicationConfigSerializer.h"
 #include "files/QvObjectSerializer.h"
 #include "objects/IMobile.h"
 #include "objects/QvObject.h"
-#include "orbits/Keys.h"
 
 #include <cmath>
 #include <cstdio>
@@ -29,20 +28,22 @@
 
 namespace {
 
-using QvSim::eCommunicationModel;
 using QvSim::QvExtension;
 using QvSim::QvObject;
 
-constexpr double kFrameRate = 60.0;
-
-Qv::QvSmartPtr<QvExtension> create(QvSim::QvFactoryKey const& key)
+/// What the project ships lies beside the program.
+std::string pathOf(char const* name)
 {
-    Qv::QvSmartPtr<QvExtension> extension = QvSim::QvExtensionFactory::create(key);
-    if (!extension) {
-        throw std::runtime_error("No plug-in provides " + key.toString());
-    }
-    return extension;
+    return QvPlatform::Directory(QvPlatform::Directory::kProgram).file(name).toNativePath();
 }
+
+struct Options
+{
+    std::string setupFile = pathOf("orbits.qvc");
+    /// The node of the setup that this process is. None without a network.
+    std::string node;
+    double duration = 5;
+};
 
 void printPositions(QvObject const& object, double time)
 {
@@ -57,12 +58,49 @@ void printPositions(QvObject const& object, double time)
     }
 }
 
-/// The file lies beside the program. Distances in it are in thousands of kilometres and periods in seconds: a month
-/// passes in ten.
+/// Plug-ins that are not there do not keep a setup from being loaded, but it would not do what it says.
+QvSim::ApplicationConfig::Handle loadSetup(std::string const& path)
+{
+    QvSim::ApplicationConfigSerializer serializer;
+    if (!serializer.load(path)) {
+        std::string const& reason = serializer.getLastErrorMessage();
+        throw std::runtime_error("Cannot load " + path + "\n" + (reason.empty() ? "It holds no setup." : reason));
+    }
+    QvExtension const* const setup = serializer.getApplicationConfig().getExtension();
+    if (setup->hasError(true)) {
+        throw std::runtime_error(path + " needs what is not installed:\n" + setup->getAllErrors(true));
+    }
+    return serializer.getApplicationConfig();
+}
+
+/// The library searches them without a word.
+void reportMissingFolders(QvSim::ApplicationConfig const& setup)
+{
+    for (auto const* const folders : {&setup.m_pluginDirectories, &setup.m_resourcesDirectories}) {
+        for (auto const* const folder : folders->items()) {
+            std::string const path = folder->toString();
+            if (!QvPlatform::Directory(path).exists()) {
+                std::fprintf(stderr, "The setup names the folder %s, which does not exist.\n", path.c_str());
+            }
+        }
+    }
+}
+
+void applySetup(QvSim::QvApplication& application, Options const& options)
+{
+    auto const setup = loadSetup(options.setupFile);
+    reportMissingFolders(*setup);
+    auto const applied = options.node.empty() ? setup : setup->getNode(options.node);
+    if (!applied) {
+        throw std::runtime_error(options.setupFile + " has no node '" + options.node + "'");
+    }
+    applied->apply(&application);
+}
+
+/// Distances in the file are in thousands of kilometres and periods in seconds: a month passes in ten.
 Qv::QvSmartPtr<QvObject> loadContent()
 {
-    std::string const path =
-        QvPlatform::Directory(QvPlatform::Directory::kProgram).file("earth.qvobject").toNativePath();
+    std::string const path = pathOf("earth.qvobject");
     QvSim::QvObjectSerializer serializer;
     if (!serializer.load(path, 0)) {
         throw std::runtime_error("Cannot load " + path + "\n" + serializer.getLastErrorMessage());
@@ -78,41 +116,24 @@ void addContent(QvSim::QvApplication& application)
     QvSim::ExtensionBroadcaster(&application).pushExtension(earth.get());
 }
 
-/// With its first settings the network reaches the processes of this machine.
-void joinNetwork(QvSim::QvApplication& application, eCommunicationModel role)
-{
-    application.setCommunicationModel(role);
-    application.add(create(QvSim::NetworkConfiguration::kFactoryKey).get());
-}
-
-struct Options
-{
-    /// None without a network.
-    std::optional<eCommunicationModel> role;
-    double duration = 5;
-};
-
 void run(Options const& options)
 {
     // Without this the library also tells which optional plug-ins it did not find.
     Qv::LogSetLevel(Qv::eLogError);
     auto const application = QvSim::QvApplication::create();
-    application->setSimulationFrameRate(kFrameRate);
-    if (options.role) {
-        joinNetwork(*application, *options.role);
-    }
-    application->insertModule(QvSim::QvSmartInterface<QvSim::ISimulatorModule>(create(Orbits::kModuleKey)));
+    applySetup(*application, options);
+    double const frameRate = application->getSimulationFrameRate();
     if (application->isMaster()) {
         addContent(*application);
         std::printf("The moon circles the earth in 10 seconds, a probe circles the moon in half a second.\n"
                     "Running for %g seconds at %g frames a second; positions are in thousands of kilometres.\n\n",
-            options.duration, kFrameRate);
+            options.duration, frameRate);
     } else {
         std::printf("Waiting for a master; its content follows within some seconds.\n\n");
     }
     std::printf("    time  body         x        y\n");
 
-    Pace pace(kFrameRate);
+    Pace pace(frameRate);
     double nextReport = 0;
     while (application->update()) {
         pace.onFrame();
@@ -133,23 +154,23 @@ void run(Options const& options)
 }
 
 /// Nothing when they make no sense.
-std::optional<Options> readOptions(std::vector<std::string> arguments)
+std::optional<Options> readOptions(std::vector<std::string> const& arguments)
 {
     Options options;
-    if (!arguments.empty() && arguments[0] == "--slave" && arguments.size() == 1) {
-        options.role = eCommunicationModel::kSlave;
-        return options;
-    }
-    if (!arguments.empty() && arguments[0] == "--master") {
-        options.role = eCommunicationModel::kMaster;
-        options.duration = 60;
-        arguments.erase(arguments.begin());
-    }
-    if (!arguments.empty()) {
-        char* end = nullptr;
-        options.duration = std::strtod(arguments[0].c_str(), &end);
-        if (arguments.size() > 1 || *end != '\0' || !(options.duration > 0)) {
-            return {};
+    for (auto argument = arguments.begin(); argument != arguments.end(); ++argument) {
+        if (*argument == "--setup" && argument + 1 != arguments.end()) {
+            options.setupFile = *++argument;
+        } else if (*argument == "--slave") {
+            options.node = "slave";
+        } else if (*argument == "--master") {
+            options.node = "master";
+            options.duration = 60;
+        } else {
+            char* end = nullptr;
+            options.duration = std::strtod(argument->c_str(), &end);
+            if (*end != '\0' || !(options.duration > 0)) {
+                return {};
+            }
         }
     }
     return options;
@@ -161,7 +182,7 @@ int main(int argumentCount, char** arguments)
 {
     std::optional<Options> const options = readOptions({arguments + 1, arguments + argumentCount});
     if (!options) {
-        std::fprintf(stderr, "Usage: %s [--master] [seconds]\n       %s --slave\n", arguments[0], arguments[0]);
+        std::fprintf(stderr, "Usage: %s [--setup file] [--master | --slave] [seconds]\n", arguments[0]);
         return EXIT_FAILURE;
     }
     try {
