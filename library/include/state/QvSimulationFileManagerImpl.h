@@ -278,6 +278,7 @@ private:
     EventData m_activeStatuses;
     std::uint64_t m_activeStatusesVersion = 0;
     std::string m_receivedStatuses;
+    std::string m_incomingStatuses;
     std::uint64_t m_receivedVersion = 0;
     /// Of which received statuses told, but which are not here. Users hear of each once.
     std::set<QvPlatform::File> m_missingPools;

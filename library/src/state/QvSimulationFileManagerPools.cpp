@@ -196,7 +196,10 @@ std::vector<ObjectHandle> QvSimulationFileManagerImpl::_preLoadObjects(
     std::vector<ObjectHandle> instances;
     for (QvContentID const& id : ids) {
         // The processes announce their pools to one that joins, and to each other.
-        if (id.isNull() || QvContentRegistry::isRegistered(id)) {
+        LoadedObjectsPool const& pool = m_pools[file];
+        InstanceKey const key = id.getRawIDAsWords();
+        if (id.isNull() || QvContentRegistry::isRegistered(id) || pool.active.contains(key) ||
+            pool.inactive.contains(key)) {
             continue;
         }
         ObjectHandle const instance(definition.getObject()->instantiate(id));
@@ -273,9 +276,11 @@ ObjectHandle QvSimulationFileManagerImpl::_activateObjectFromPool(QvPlatform::Fi
         return {};
     }
     ObjectHandle const instance = entry->second;
-    instance.getObject()->sync();
-    if (auto* const mobile = setTransform ? implementationAs<IMobile>(instance.getExtension()) : nullptr) {
-        mobile->setWorldTransform(transform);
+    auto* const mobile = implementationAs<IMobile>(instance.getExtension());
+    Matrix const place = mobile && !setTransform ? mobile->getWorldTransformField().getValue() : transform;
+    instance.getObject()->sync(); // Puts it where the definition is.
+    if (mobile) {
+        mobile->setWorldTransform(place);
     }
     instance->setName(name);
     moveInPool(file, key, &LoadedObjectsPool::inactive, &LoadedObjectsPool::active);

@@ -9,6 +9,7 @@
 #include "state/GlobalInfoContainer.h"
 #include "state/QvSimulationFileManagerImpl.h"
 
+#include <algorithm>
 #include <istream>
 #include <ostream>
 #include <utility>
@@ -21,15 +22,11 @@ using eLoadingStatus = QvSimulationFileManager::eLoadingStatus;
 namespace {
 
 /// The bytes of one block; none when it is not there whole.
-std::string readBlock(std::istream& stream)
+void readBlock(std::istream& stream, std::string& block)
 {
     ByteReader reader(stream);
     auto const size = reader.get<std::int32_t>();
-    std::string block;
-    if (size > 0) {
-        reader.read(block, static_cast<std::uint64_t>(size));
-    }
-    return block;
+    reader.read(block, static_cast<std::uint64_t>(std::max(size, 0)));
 }
 
 InstanceKey readKey(ByteReader& reader)
@@ -89,13 +86,12 @@ void QvSimulationFileManagerImpl::publishSlaveData(std::ostream& stream)
 void QvSimulationFileManagerImpl::receiveSlaveData(std::istream& stream)
 {
     // The same comes with every frame. It has to be applied again when something has changed here.
-    std::string block = readBlock(stream);
-    if (block == m_receivedStatuses && m_receivedVersion == m_stateVersion) {
-        return;
+    readBlock(stream, m_incomingStatuses);
+    if (m_incomingStatuses != m_receivedStatuses || m_receivedVersion != m_stateVersion) {
+        m_receivedStatuses.swap(m_incomingStatuses);
+        applyActiveStatuses(m_receivedStatuses);
+        m_receivedVersion = m_stateVersion;
     }
-    applyActiveStatuses(block);
-    m_receivedStatuses.swap(block);
-    m_receivedVersion = m_stateVersion;
 }
 
 /// The bytes are made anew only when something has changed: slaves get them with every frame.
@@ -165,7 +161,9 @@ void QvSimulationFileManagerImpl::writeLoadedObjects(EventData& data) const
 
 void QvSimulationFileManagerImpl::_deserializeActiveStatuses(std::istream& stream)
 {
-    applyActiveStatuses(readBlock(stream));
+    std::string block;
+    readBlock(stream, block);
+    applyActiveStatuses(block);
 }
 
 void QvSimulationFileManagerImpl::applyActiveStatuses(std::string const& block)

@@ -1,10 +1,6 @@
+#include "../state/TruckFiles.h"
 #include "JoinedApplications.h"
 #include "QvMath/Transformation.h"
-#include "TemporaryFolder.h"
-#include "extensions/RegisterType.h"
-#include "files/QvObjectSerializer.h"
-#include "objects/IMobile.h"
-#include "objects/IObject.h"
 #include "state/QvSimulationFileManagerFacade.h"
 #include "state/QvSimulationFileManagerImpl.h"
 
@@ -27,18 +23,6 @@ using namespace QvSim;
 using Manager = QvSimulationFileManagerImpl;
 using Matrix = Manager::Matrix;
 using eLoadingStatus = QvSimulationFileManager::eLoadingStatus;
-
-class Truck : public IObject, public IMobile
-{
-public:
-    static inline QvFactoryKey const kKey{QvUuid("A1925E56-1A20-4056-A71F-0C9044E65102"), "Dynamics", "Mechanism", ""};
-
-    explicit Truck(QvObject* proxy)
-        : IObject(proxy, 1)
-        , IMobile(proxy)
-    {
-    }
-};
 
 /// The file managers of several processes, and what their listeners hear: "Crane 0: Loaded" of a process,
 /// "Crane: Loaded" of all together, and the words of the facade.
@@ -150,36 +134,13 @@ private:
 class JoinedFileManagersTest : public testing::Test
 {
 protected:
-    JoinedFileManagersTest()
-    {
-        if (!QvExtensionFactory::isValid(Truck::kKey)) {
-            registerType<QvObject, Truck>(Truck::kKey);
-        }
-        saveTruck("truck");
-    }
-
-    void saveTruck(char const* file) const
-    {
-        Qv::QvSmartPtr<QvExtension> const truck = QvExtensionFactory::create(Truck::kKey);
-        truck->setName("Truck");
-        EXPECT_TRUE(QvObjectSerializer(truck->toObject()).save(path(file), 0));
-    }
-
-    static std::string readFile(std::string const& path)
-    {
-        std::ifstream stream(path, std::ios::binary);
-        return {std::istreambuf_iterator<char>(stream), {}};
-    }
-
-    std::string path(std::string const& name) const { return m_folder.directory().file(name).toNativePath(); }
-
     /// They have loaded the same, and nobody waits for anybody.
     void expectAgreement(JoinedApplications& processes, Files& files, std::string const& where)
     {
-        processes.in(0, [&] { std::ofstream(path("state")) << files.describe(); });
+        processes.in(0, [&] { std::ofstream(m_files.path("state")) << files.describe(); });
         processes.everywhere([&] {
             std::string state;
-            std::getline(std::ifstream(path("state")), state);
+            std::getline(std::ifstream(m_files.path("state")), state);
             EXPECT_EQ(files.describe(), state) << where;
             EXPECT_EQ(files.countOpenRequests(), 0) << where;
         });
@@ -199,8 +160,7 @@ protected:
         });
     }
 
-    TemporaryFolder m_folder;
-    std::string m_truck = path("truck");
+    TruckFiles m_files;
 };
 
 /// 3 processes, of which 0 is asked first and 1 last.
@@ -210,7 +170,7 @@ TEST_F(JoinedFileManagersTest, AllLoadAndUnloadWhatOneIsAskedFor)
         processes.joinAll(3);
         Files files(processes);
         processes.in(0, [&] {
-            EXPECT_TRUE(files->loadObject(m_truck, "Crane", Matrix::kIdentity));
+            EXPECT_TRUE(files->loadObject(m_files.truck, "Crane", Matrix::kIdentity));
             EXPECT_EQ(files.take(), "Crane 0: In Progress, Crane: In Progress, loads, loaded Crane, ");
         });
         processes.frame();
@@ -245,7 +205,7 @@ TEST_F(JoinedFileManagersTest, AllLoadAndUnloadWhatOneIsAskedFor)
         processes.everywhere([&] {
             EXPECT_TRUE(files.take().ends_with("Crane: Unloaded, "));
             EXPECT_TRUE(files->getAllObjects().empty());
-            EXPECT_EQ(files->getLoadingStatus(m_truck), eLoadingStatus::kUnloaded);
+            EXPECT_EQ(files->getLoadingStatus(m_files.truck), eLoadingStatus::kUnloaded);
         });
         processes.frame();
         processes.everywhere([&] { EXPECT_EQ(files.take(), ""); });
@@ -260,9 +220,10 @@ TEST_F(JoinedFileManagersTest, RequestsFromInsideReportsLeaveAllProcessesAlike)
         {"cancels", [](Files& files) { files->cancelLoading(files.lastRequest); }},
         {"unloads by name", [](Files& files) { files->unloadObject("Crane"); }},
         {"unloads the request", [](Files& files) { files->unloadObject(files.lastRequest); }},
-        {"loads the same", [this](Files& files) { files->loadObject(m_truck, "Crane", Matrix::kIdentity); }},
-        {"loads another one", [this](Files& files) { files->loadObject(m_truck, "Digger", Matrix::kIdentity); }},
-        {"loads a missing file", [this](Files& files) { files->loadObject(path("none"), "", Matrix::kIdentity); }},
+        {"loads the same", [this](Files& files) { files->loadObject(m_files.truck, "Crane", Matrix::kIdentity); }},
+        {"loads another one", [this](Files& files) { files->loadObject(m_files.truck, "Digger", Matrix::kIdentity); }},
+        {"loads a missing file",
+            [this](Files& files) { files->loadObject(m_files.path("none"), "", Matrix::kIdentity); }},
         {"unloads all", [](Files& files) { files->clean(); }},
     };
     JoinedApplications::run(2, [&](JoinedApplications& processes) {
@@ -279,7 +240,7 @@ TEST_F(JoinedFileManagersTest, RequestsFromInsideReportsLeaveAllProcessesAlike)
                             act(files);
                         }
                     };
-                    processes.in(0, [&] { files->loadObject(m_truck, "Crane", Matrix::kIdentity); });
+                    processes.in(0, [&] { files->loadObject(m_files.truck, "Crane", Matrix::kIdentity); });
                     for (int frame = 0; frame < 4; ++frame) {
                         processes.frame();
                     }
@@ -303,10 +264,10 @@ TEST_F(JoinedFileManagersTest, RequestsFromInsideReportsLeaveAllProcessesAlike)
 /// The file is there for process 0 only.
 TEST_F(JoinedFileManagersTest, OneThatFailsMakesTheRequestFailAndNobodyWaitForItLater)
 {
-    std::string const folder = path("elsewhere");
+    std::string const folder = m_files.path("elsewhere");
     ASSERT_EQ(mkdir(folder.c_str(), 0700), 0);
     JoinedApplications::run(2, [&](JoinedApplications& processes) {
-        ASSERT_EQ(chdir(processes.is(0) ? path("").c_str() : folder.c_str()), 0);
+        ASSERT_EQ(chdir(processes.is(0) ? m_files.path("").c_str() : folder.c_str()), 0);
         processes.joinAll(2);
         Files files(processes);
         for (bool const byName : {true, false}) {
@@ -337,26 +298,26 @@ TEST_F(JoinedFileManagersTest, OneThatFailsMakesTheRequestFailAndNobodyWaitForIt
 
 TEST_F(JoinedFileManagersTest, TwoMayAskForTheSameAtOnce)
 {
-    saveTruck("other");
+    m_files.save<Truck>("other", "Truck");
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
         processes.joinAll(3);
         Files files(processes);
-        processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_truck, "Crane", Matrix::kIdentity)); });
-        processes.in(1, [&] { EXPECT_TRUE(files->loadObject(m_truck, "Crane", Matrix::kIdentity)); });
+        processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_files.truck, "Crane", Matrix::kIdentity)); });
+        processes.in(1, [&] { EXPECT_TRUE(files->loadObject(m_files.truck, "Crane", Matrix::kIdentity)); });
         expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
         processes.in(2, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
         expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
 
         // Both at once again.
-        processes.in(0, [&] { files->loadObject(m_truck, "Crane", Matrix::kIdentity); });
+        processes.in(0, [&] { files->loadObject(m_files.truck, "Crane", Matrix::kIdentity); });
         expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
         processes.in(0, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
         processes.in(1, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
         expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
 
         // Different objects with one name: each has what it asked for, but both know that something is wrong.
-        processes.in(0, [&] { files->loadObject(m_truck, "Crane", Matrix::kIdentity); });
-        processes.in(1, [&] { files->loadObject(path("other"), "Crane", Matrix::kIdentity); });
+        processes.in(0, [&] { files->loadObject(m_files.truck, "Crane", Matrix::kIdentity); });
+        processes.in(1, [&] { files->loadObject(m_files.path("other"), "Crane", Matrix::kIdentity); });
         expectEnd(processes, files, "Crane ", eLoadingStatus::kLoadingFailed);
         processes.in(0, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
         expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
@@ -371,13 +332,13 @@ TEST_F(JoinedFileManagersTest, WhoComesLaterGetsAllThatIsThere)
         Files files(processes);
         Matrix const place = QvMath::Transformation::createTranslationT(1.0, 2.0, 3.0);
         processes.in(0, [&] {
-            files->loadObject(m_truck, "Crane", place);
-            files->loadObject(m_truck, "", Matrix::kIdentity);
+            files->loadObject(m_files.truck, "Crane", place);
+            files->loadObject(m_files.truck, "", Matrix::kIdentity);
             files.onReport = [&] { files->cancelLoading(files.lastRequest); };
-            files->loadObject(m_truck, "Digger", Matrix::kIdentity);
+            files->loadObject(m_files.truck, "Digger", Matrix::kIdentity);
             files.onReport = nullptr;
-            EXPECT_EQ(files->preLoadObjects(m_truck, 3).size(), 3u);
-            EXPECT_TRUE(files->activate(m_truck, "Spare", place));
+            EXPECT_EQ(files->preLoadObjects(m_files.truck, 3).size(), 3u);
+            EXPECT_TRUE(files->activate(m_files.truck, "Spare", place));
         });
         processes.frame();
         processes.frame();
@@ -398,16 +359,16 @@ TEST_F(JoinedFileManagersTest, WhoComesLaterGetsAllThatIsThere)
             EXPECT_EQ(implementationAs<IMobile>(files->getObject("Crane"))->getWorldTransformField().getValue(), place);
         });
         // The instances are the same ones, and only the master decides which are in use.
-        processes.in(0, [&] { std::ofstream(path("pools")) << files.getState(); });
+        processes.in(0, [&] { std::ofstream(m_files.path("pools")) << files.getState(); });
         processes.in(2, [&] {
-            std::ifstream state(path("pools"), std::ios::binary);
+            std::ifstream state(m_files.path("pools"), std::ios::binary);
             files->receiveSlaveData(state);
             EXPECT_TRUE(files->deactivate("Spare"));
         });
         processes.frame();
         processes.frame();
-        processes.in(0, [&] { EXPECT_NE(files.getState(), readFile(path("pools"))); });
-        processes.in(2, [&] { EXPECT_EQ(files.getState(), readFile(path("pools"))); });
+        processes.in(0, [&] { EXPECT_NE(files.getState(), m_files.read(m_files.path("pools"))); });
+        processes.in(2, [&] { EXPECT_EQ(files.getState(), m_files.read(m_files.path("pools"))); });
         processes.in(1, [&] { EXPECT_TRUE(files->unloadObject("Truck")); });
         processes.in(2, [&] { files->clean(); });
         expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
@@ -419,7 +380,7 @@ TEST_F(JoinedFileManagersTest, NobodyWaitsForAProcessThatHasEndedInOrder)
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
         processes.joinAll(3);
         Files files(processes);
-        processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_truck, "Crane", Matrix::kIdentity)); });
+        processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_files.truck, "Crane", Matrix::kIdentity)); });
         expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
         processes.leave(1);
         expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
@@ -438,7 +399,7 @@ TEST_F(JoinedFileManagersTest, ARequestEndsAlsoWhenEventsWereLost)
                 processes.frame();
             }
         };
-        processes.in(0, [&] { EXPECT_FALSE(files->loadObject(path("none"), "Crane", Matrix::kIdentity)); });
+        processes.in(0, [&] { EXPECT_FALSE(files->loadObject(m_files.path("none"), "Crane", Matrix::kIdentity)); });
         processes.in(2, [&] { processes.loseEvents(); });
         processes.frame();
         processes.frame();

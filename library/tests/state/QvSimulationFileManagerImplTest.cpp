@@ -1,0 +1,358 @@
+// One process alone; tests/joined has several.
+#include "state/QvSimulationFileManagerImpl.h"
+
+#include "../application/TestApplication.h"
+#include "../events/InMemoryNetwork.h"
+#include "FileManagerConstants.h"
+#include "QvMath/Transformation.h"
+#include "RecordedLog.h"
+#include "TruckFiles.h"
+#include "application/ApplicationObject.h"
+#include "application/QvSimulatorModule.h"
+#include "events/QvRuntimeError.h"
+#include "state/GlobalInfoContainer.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <set>
+#include <sstream>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace {
+
+using namespace QvSim;
+using Manager = QvSimulationFileManagerImpl;
+using Matrix = Manager::Matrix;
+using eLoadingStatus = QvSimulationFileManager::eLoadingStatus;
+
+/// Notes which objects it is offered, and may do something in its hooks.
+class Watcher : public ISimulatorModule
+{
+public:
+    explicit Watcher(QvSimulatorModule* proxy)
+        : ISimulatorModule(proxy, 0)
+    {
+    }
+
+    void onExtensionAdded(QvExtension* extension) override
+    {
+        if (extension->toObject()) {
+            m_objects.insert(extension);
+        }
+    }
+
+    void onExtensionRemoved(QvExtension* extension) override { m_objects.erase(extension); }
+
+    void onUpdate(eApplicationMode) override
+    {
+        if (auto const act = std::exchange(onNextUpdate, nullptr)) {
+            act();
+        }
+    }
+
+    std::set<std::string> getOffered() const
+    {
+        std::set<std::string> names;
+        for (QvExtension const* const object : m_objects) {
+            names.insert(object->getName());
+        }
+        return names;
+    }
+
+    std::function<void()> onNextUpdate;
+
+private:
+    std::set<QvExtension*> m_objects;
+};
+
+class FileManagerTest : public testing::Test
+{
+protected:
+    using Names = std::set<std::string>;
+
+    FileManagerTest()
+    {
+        Qv::QvSmartPtr<QvSimulatorModule> const node(new QvSimulatorModule(100, 100, 100));
+        m_watcher = new Watcher(node.get());
+        m_application->insertModule(QvSmartInterface<ISimulatorModule>(node));
+    }
+
+    Manager& manager() { return *Manager::getFrom(m_application->getApplicationContext()).get(); }
+
+    QvObject* load(std::string const& file, std::string const& name = "")
+    {
+        return manager().loadObject(file, name, Matrix::kIdentity);
+    }
+
+    Names getNames()
+    {
+        Names names;
+        for (auto const& loaded : manager().getAllObjects()) {
+            names.insert(loaded.object->getName());
+        }
+        return names;
+    }
+
+    std::string getState()
+    {
+        std::ostringstream stream;
+        manager().onStateSave(stream);
+        return stream.str();
+    }
+
+    void restoreState(std::string const& state)
+    {
+        std::istringstream stream(state);
+        manager().onStateRestore(stream);
+    }
+
+    TruckFiles m_files;
+    TestApplication m_application;
+    /// The application owns it.
+    Watcher* m_watcher;
+};
+
+} // namespace
+
+TEST_F(FileManagerTest, NamesObjectsAfterTheRequestAndTheFile)
+{
+    struct
+    {
+        char const* requested;
+        char const* name;
+    } const cases[] = {
+        {"", "Truck"},
+        {"", "Truck_1"},
+        {"Crane", "Crane"},
+        {"${NAME} 2", "Truck 2"},
+        {"${NAME}", "Truck_2"},
+    };
+    for (auto const& [requested, name] : cases) {
+        QvObject* const object = load(m_files.truck, requested);
+        ASSERT_TRUE(object) << name;
+        EXPECT_EQ(object->getName(), name);
+        EXPECT_EQ(manager().getObject(name), object);
+    }
+    EXPECT_FALSE(load(m_files.truck, "Crane"));
+    QvObject* const crane = manager().getObject("Crane");
+    crane->setName("Digger");
+    EXPECT_FALSE(manager().getObject("Crane"));
+    EXPECT_EQ(manager().getObject("Digger"), crane);
+    EXPECT_TRUE(manager().unloadObject(crane));
+    EXPECT_FALSE(manager().getObject("Digger"));
+    manager().clean();
+    EXPECT_EQ(m_watcher->getOffered(), Names());
+}
+
+TEST_F(FileManagerTest, AnObjectThatIsStillHeldIsTakenAgain)
+{
+    Qv::QvSmartPtr<QvObject> const truck = load(m_files.truck, "Crane");
+    Matrix const place = QvMath::Transformation::createTranslationT(1.0, 2.0, 3.0);
+    EXPECT_TRUE(manager().unloadObject("Crane"));
+    EXPECT_EQ(manager().loadObject(m_files.truck, "Crane", place), truck);
+    EXPECT_EQ(implementationAs<IMobile>(truck.get())->getWorldTransformField().getValue(), place);
+
+    // It is in use under another name, or the file holds something else, or it belongs to somebody else.
+    truck->setName("Digger");
+    EXPECT_FALSE(load(m_files.truck, "Crane"));
+    EXPECT_EQ(getNames(), Names{"Digger"});
+    EXPECT_TRUE(manager().unloadObject("Digger"));
+    EXPECT_FALSE(load(m_files.sign, "Crane"));
+    Qv::QvSmartPtr<QvObject> const garage(new QvObject);
+    garage->add(truck.get());
+    ASSERT_EQ(truck->getOwner(), garage);
+    EXPECT_FALSE(load(m_files.truck, "Crane"));
+    EXPECT_EQ(getNames(), Names());
+}
+
+TEST_F(FileManagerTest, ModulesMayLoadAndUnloadInTheirHooks)
+{
+    m_watcher->onNextUpdate = [&] {
+        EXPECT_TRUE(load(m_files.truck, "Crane"));
+        EXPECT_TRUE(manager().unloadObject("Crane"));
+    };
+    m_application->update();
+    EXPECT_EQ(m_watcher->getOffered(), Names());
+    EXPECT_EQ(m_application->getExtensionCount(), 0u);
+
+    QvObject* const crane = load(m_files.truck, "Crane");
+    m_watcher->onNextUpdate = [&] {
+        EXPECT_TRUE(manager().unloadObject("Crane"));
+        EXPECT_EQ(load(m_files.truck, "Crane"), crane);
+    };
+    m_application->update();
+    EXPECT_EQ(m_watcher->getOffered(), Names{"Crane"});
+    EXPECT_EQ(crane->getOwner(), m_application->getApplicationObject()->getObjectProxy());
+}
+
+TEST_F(FileManagerTest, AFailureOnTheWayLeavesNothingHalfDone)
+{
+    InMemoryNetwork network;
+    auto const expectNothing = [&] {
+        EXPECT_EQ(getNames(), Names());
+        EXPECT_EQ(m_application->getExtensionCount(), 0u);
+        EXPECT_EQ(manager().getLoadingStatus(m_files.truck), eLoadingStatus::kLoadingFailed);
+        EXPECT_FALSE(manager().hasOperationInProgress());
+    };
+    network.channel().isBroken = true;
+    EXPECT_THROW(load(m_files.truck, "Crane"), QvRuntimeError);
+    expectNothing();
+
+    network.channel().isBroken = false;
+    EXPECT_TRUE(load(m_files.truck, "Crane"));
+    m_application->update();
+    network.channel().isBroken = true;
+    EXPECT_THROW(manager().unloadObject("Crane"), QvRuntimeError);
+    expectNothing();
+    network.channel().isBroken = false;
+}
+
+TEST_F(FileManagerTest, InactiveObjectsAreKeptFromTheModules)
+{
+    load(m_files.truck, "Crane");
+    std::string const active = getState();
+    EXPECT_TRUE(manager().deactivate("Crane"));
+    EXPECT_FALSE(manager().deactivate("Crane"));
+    EXPECT_EQ(m_watcher->getOffered(), Names());
+    std::string const inactive = getState();
+
+    EXPECT_TRUE(manager().activate("Crane", Matrix::kIdentity));
+    EXPECT_EQ(m_watcher->getOffered(), Names{"Crane"});
+    EXPECT_FALSE(manager().activate("Digger", Matrix::kIdentity));
+    restoreState(inactive);
+    EXPECT_EQ(m_watcher->getOffered(), Names());
+    restoreState(active);
+    EXPECT_EQ(m_watcher->getOffered(), Names{"Crane"});
+    EXPECT_TRUE(manager().deactivate("Crane"));
+    EXPECT_TRUE(manager().unloadObject("Crane"));
+    EXPECT_EQ(m_watcher->getOffered(), Names());
+}
+
+TEST_F(FileManagerTest, PooledObjectsComeAndGoWithoutLoading)
+{
+    EXPECT_TRUE(manager().preLoadObjects(m_files.truck, 0).empty());
+    EXPECT_TRUE(manager().preLoadObjects(m_files.path("none"), 1).empty());
+    EXPECT_TRUE(manager().preLoadObjects(m_files.sign, 1).empty());
+    EXPECT_FALSE(manager().activate(m_files.sign, "Crane", Matrix::kIdentity));
+
+    EXPECT_EQ(manager().preLoadObjects(m_files.truck, 1).size(), 1u);
+    EXPECT_EQ(manager().preLoadObjects(m_files.truck, 2).size(), 2u);
+    EXPECT_EQ(m_application->getExtensionCount(), 3u);
+    EXPECT_EQ(m_watcher->getOffered(), Names());
+    std::string const unused = getState();
+    Matrix const place = QvMath::Transformation::createTranslationT(1.0, 2.0, 3.0);
+    Manager::ObjectHandle const crane = manager().activate(m_files.truck, "Crane", place);
+    ASSERT_TRUE(crane);
+    auto const getPlace = [&] {
+        return implementationAs<IMobile>(crane.getExtension())->getWorldTransformField().getValue();
+    };
+    EXPECT_EQ(getPlace(), place);
+    EXPECT_EQ(m_watcher->getOffered(), Names{"Crane"});
+    crane->setName("Digger");
+    std::string const used = getState();
+
+    // Restored, it has its name, but stays where it is.
+    restoreState(unused);
+    EXPECT_EQ(m_watcher->getOffered(), Names());
+    EXPECT_EQ(crane->getName().substr(0, 15), "__pool_object__");
+    restoreState(used);
+    EXPECT_EQ(crane->getName(), "Digger");
+    EXPECT_EQ(getPlace(), place);
+    EXPECT_EQ(getState(), used);
+
+    EXPECT_EQ(manager().unloadPreLoadedObjects(m_files.truck, 5), 2u);
+    EXPECT_EQ(m_application->getExtensionCount(), 1u);
+    EXPECT_TRUE(manager().deactivate("Digger"));
+    EXPECT_EQ(manager().unloadPreLoadedObjects(m_files.truck, 1), 1u);
+    EXPECT_FALSE(manager().activate(m_files.truck, "Crane", Matrix::kIdentity));
+    manager().preLoadObjects(m_files.truck, 2);
+    manager().activate(m_files.truck, "Crane", Matrix::kIdentity);
+    manager().clearPreLoadedObjects();
+    EXPECT_EQ(m_application->getExtensionCount(), 0u);
+}
+
+TEST_F(FileManagerTest, AStateWithoutContentHasTwoCounts)
+{
+    std::string expected(20, '\0');
+    expected[0] = 16;
+    EXPECT_EQ(getState(), expected);
+}
+
+/// Whatever of it is missing or wrong.
+TEST_F(FileManagerTest, DamagedStatesAndPayloadsDoNoHarm)
+{
+    InMemoryNetwork network;
+    manager().preLoadObjects(m_files.truck, 2);
+    manager().activate(m_files.truck, "Crane", Matrix::kIdentity);
+    load(m_files.truck, "Digger");
+    std::string const state = getState();
+    for (std::size_t length = 0; length < state.size(); ++length) {
+        restoreState(state.substr(0, length));
+        std::string damaged = state;
+        damaged[length] = '\xFF';
+        restoreState(damaged);
+    }
+    restoreState(state);
+    EXPECT_EQ(getState(), state);
+
+    manager().cancelLoading(QvUuid());
+    manager().unloadObject("Digger");
+    manager().unloadPreLoadedObjects(m_files.truck, 1);
+    manager().clearPreLoadedObjects();
+    m_application->update();
+    m_application->update();
+    std::vector<QvSimEvent> events = network.channel().sentAtOnce;
+    for (auto const& batch : network.channel().batches) {
+        events.insert(events.end(), batch.begin(), batch.end());
+    }
+    events.emplace_back(FileManager::kActivatePreLoadedObject.getValue(), std::vector<std::uint8_t>(200, 1));
+    events.emplace_back(FileManager::kActivateLoadedObject.getValue(), std::vector<std::uint8_t>(200, 0));
+    for (QvSimEvent const& event : events) {
+        if (!event.nameForID().starts_with("QvSimulationFileManager")) {
+            continue;
+        }
+        auto const& bytes = event.constData();
+        for (std::size_t length = 0; length <= bytes.size(); ++length) {
+            auto const end = bytes.begin() + static_cast<std::ptrdiff_t>(length);
+            network.channel().incoming.emplace_back(event.ID(), "other", std::vector<std::uint8_t>(bytes.begin(), end));
+            auto damaged = bytes;
+            if (length < bytes.size()) {
+                damaged[length] = 0xFF;
+                network.channel().incoming.emplace_back(event.ID(), "other", damaged);
+            }
+        }
+        m_application->update();
+    }
+    manager().clean();
+    manager().clearPreLoadedObjects();
+    EXPECT_EQ(m_application->getExtensionCount(), 0u);
+    EXPECT_EQ(m_watcher->getOffered(), Names());
+}
+
+TEST_F(FileManagerTest, ShowsItsRequests)
+{
+    QvExtension& extension = *manager().getProxy();
+    extension.getInput("Dump File").setValue(m_files.path("dump.csv"));
+    load(m_files.truck, "Crane");
+    load(m_files.path("none"), "Digger");
+    m_application->update();
+    extension.getInput("Dump Internal Status").setValue(true);
+
+    std::string const dump = m_files.read(m_files.path("dump.csv"));
+    std::string const self = Monitoring::QvProcessID::currentProcessID().toString();
+    EXPECT_NE(dump.find("," + m_files.truck + ",Crane,true,false,Loaded,{" + self + " : Loaded} "), std::string::npos)
+        << dump;
+    EXPECT_NE(dump.find(",Digger,false,false,Loading Failed,{" + self + " : Loading Failed} "), std::string::npos);
+
+    auto const& table = dynamic_cast<QvData::FieldArray<GlobalInfoContainer> const&>(extension.getOutput("Status"));
+    ASSERT_EQ(table.size(), 2u);
+    GlobalInfoContainer const& row = table[table[0].m_objectName.getValue() == "Crane" ? 0 : 1];
+    EXPECT_EQ(row.m_file.getValue(), m_files.truck);
+    EXPECT_TRUE(row.m_instanceValid.getValue());
+    EXPECT_EQ(row.m_globalStatus.getValue(), eLoadingStatus::kLoaded);
+    ASSERT_EQ(row.m_statusPerProcess.size(), 1u);
+    EXPECT_EQ(row.m_statusPerProcess[0].m_process.getValue(), self);
+}
