@@ -63,8 +63,7 @@ QvSim::ApplicationConfig::Handle loadSetup(std::string const& path)
 {
     QvSim::ApplicationConfigSerializer serializer;
     if (!serializer.load(path)) {
-        std::string const& reason = serializer.getLastErrorMessage();
-        throw std::runtime_error("Cannot load " + path + "\n" + (reason.empty() ? "It holds no setup." : reason));
+        throw std::runtime_error("Cannot load " + path + "\n" + serializer.getLastErrorMessage());
     }
     QvExtension const* const setup = serializer.getApplicationConfig().getExtension();
     if (setup->hasError(true)) {

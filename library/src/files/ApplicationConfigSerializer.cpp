@@ -82,7 +82,11 @@ bool ApplicationConfigSerializer::_loadObject(std::istream& stream, std::string 
         m_setup = serializer.getObject();
     }
     m_lastErrorMessage = serializer.getLastErrorMessage();
-    return isLoaded && isValid();
+    if (isLoaded && !isValid()) {
+        std::string const problems = serializer.getObject()->getAllErrors(false);
+        return fail(problems.empty() ? "ApplicationConfigSerializer: '" + fileName + "' holds no setup.\n" : problems);
+    }
+    return isLoaded;
 }
 
 // Saving

@@ -142,7 +142,7 @@ TEST(ApplicationConfigSerializer, SaysWhatIsWrong)
         {pathOf("cut.qvc"), "An error occurred while loading"},
         {pathOf("empty.qvc"), "exception occured while loading the application config.\n"},
         {pathOf("broken.qvc"), "exception occured while loading the application config.\n"},
-        {pathOf("wrong.qvc"), "exception occured while loading the application config.\n"}, {other, ""}};
+        {pathOf("wrong.qvc"), "exception occured while loading the application config.\n"}, {other, "holds no setup"}};
     for (auto const& test : cases) {
         ApplicationConfigSerializer serializer;
         EXPECT_FALSE(serializer.load(test.file)) << test.file;
