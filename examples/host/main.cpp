@@ -1,22 +1,23 @@
-// A small host: it makes the application, configures it by a setup file, fills it with content from an object file,
-// runs it and says what happened.
+// A small host: it makes the application, configures it by a setup file, loads a simulation file, runs it and says what
+// happened.
 //
-//     example-host [--setup file] [seconds]
-//     example-host [--setup file] --master [seconds]    for slaves to follow
-//     example-host [--setup file] --slave               follows the master of this machine until that ends
+//     example-host [--setup file] [--simulation file] [seconds]
+//     example-host [--setup file] [--simulation file] --master [seconds]    for slaves to follow
+//     example-host [--setup file] --slave        follows the master of this machine until that ends
 
 #include "Pace.h"
+#include "Qv/QvEnum.h"
 #include "QvData/FieldBase.h"
 #include "QvMath/Transformation.h"
 #include "QvPlatform/Directory.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationConfig.h"
 #include "application/QvApplication.h"
-#include "distribution/ExtensionBroadcaster.h"
 #include "files/ApplicationConfigSerializer.h"
 #include "files/QvObjectSerializer.h"
 #include "objects/IMobile.h"
 #include "objects/QvObject.h"
+#include "state/QvSimulationFileManager.h"
 
 #include <cmath>
 #include <cstdio>
@@ -40,6 +41,9 @@ std::string pathOf(char const* name)
 struct Options
 {
     std::string setupFile = pathOf("orbits.qvc");
+    /// The one that comes with the project has distances in thousands of kilometres and periods in seconds: a month
+    /// passes in ten.
+    std::string simulationFile = pathOf("earth.qvobject");
     /// The node of the setup that this process is. None without a network.
     std::string node;
     double duration = 5;
@@ -96,23 +100,44 @@ void applySetup(QvSim::QvApplication& application, Options const& options)
     applied->apply(&application);
 }
 
-/// Distances in the file are in thousands of kilometres and periods in seconds: a month passes in ten.
-Qv::QvSmartPtr<QvObject> loadContent()
+/// Says how far all processes together have come with loading.
+class Progress : public QvSim::QvSimulationFileManager::Listener
 {
-    std::string const path = pathOf("earth.qvobject");
-    QvSim::QvObjectSerializer serializer;
-    if (!serializer.load(path, 0)) {
-        throw std::runtime_error("Cannot load " + path + "\n" + serializer.getLastErrorMessage());
+public:
+    explicit Progress(QvSim::QvSimulationFileManager& manager)
+        : m_manager(manager)
+    {
+        m_manager.registerListener(this);
     }
-    return serializer.getObject();
-}
 
-/// The content of all processes is this one's. Without a network it stays alone.
-void addContent(QvSim::QvApplication& application)
+    ~Progress() override { m_manager.unregisterListener(this); }
+
+    Progress(Progress const&) = delete;
+    Progress& operator=(Progress const&) = delete;
+
+private:
+    using Status = QvSim::QvSimulationFileManager::eLoadingStatus;
+
+    void onLoadingStatusChanged(
+        QvSim::QvUuid const&, std::string const& file, std::string const&, Status status) override
+    {
+        std::printf("%s: %s\n", QvPlatform::File(file).getBaseName().c_str(),
+            Qv::QvEnum(&typeid(Status), static_cast<int>(status)).toString().c_str());
+    }
+
+    QvSim::QvSimulationFileManager& m_manager;
+};
+
+/// Slaves load it, too, as soon as they have joined.
+void loadSimulation(QvSim::QvSimulationFileManager& manager, std::string const& path)
 {
-    Qv::QvSmartPtr<QvObject> const earth = loadContent();
-    application.add(earth.get());
-    QvSim::ExtensionBroadcaster(&application).pushExtension(earth.get());
+    if (!manager.loadObject(path, "", QvMath::Matrix44T<double>::kIdentity)) {
+        QvSim::QvObjectSerializer serializer;
+        bool const isObject = serializer.load(path, 0);
+        throw std::runtime_error(
+            "Cannot load " + path + "\n" +
+            (isObject ? "No instance of its object can be made." : serializer.getLastErrorMessage()));
+    }
 }
 
 void run(Options const& options)
@@ -122,22 +147,23 @@ void run(Options const& options)
     auto const application = QvSim::QvApplication::create();
     applySetup(*application, options);
     double const frameRate = application->getSimulationFrameRate();
+    Progress const progress(*application->getSimulationFileManager());
     if (application->isMaster()) {
-        addContent(*application);
-        std::printf("The moon circles the earth in 10 seconds, a probe circles the moon in half a second.\n"
-                    "Running for %g seconds at %g frames a second; positions are in thousands of kilometres.\n\n",
+        loadSimulation(*application->getSimulationFileManager(), options.simulationFile);
+        std::printf("Running for %g seconds at %g frames a second; positions are in thousands of kilometres.\n",
             options.duration, frameRate);
     } else {
-        std::printf("Waiting for a master; its content follows within some seconds.\n\n");
+        std::printf("Waiting for a master; its simulation follows within some seconds.\n");
     }
-    std::printf("    time  body         x        y\n");
-
     Pace pace(frameRate);
     double nextReport = 0;
     while (application->update()) {
         pace.onFrame();
         double const time = application->getSimulationTime();
         if (time >= nextReport) {
+            if (nextReport == 0) {
+                std::printf("\n    time  body         x        y\n");
+            }
             for (std::size_t index = 0; index < application->getExtensionCount(); ++index) {
                 if (QvObject const* const object = application->getExtension(index)->toObject()) {
                     printPositions(*object, time);
@@ -159,6 +185,8 @@ std::optional<Options> readOptions(std::vector<std::string> const& arguments)
     for (auto argument = arguments.begin(); argument != arguments.end(); ++argument) {
         if (*argument == "--setup" && argument + 1 != arguments.end()) {
             options.setupFile = *++argument;
+        } else if (*argument == "--simulation" && argument + 1 != arguments.end()) {
+            options.simulationFile = *++argument;
         } else if (*argument == "--slave") {
             options.node = "slave";
         } else if (*argument == "--master") {
@@ -181,7 +209,8 @@ int main(int argumentCount, char** arguments)
 {
     std::optional<Options> const options = readOptions({arguments + 1, arguments + argumentCount});
     if (!options) {
-        std::fprintf(stderr, "Usage: %s [--setup file] [--master | --slave] [seconds]\n", arguments[0]);
+        std::fprintf(
+            stderr, "Usage: %s [--setup file] [--simulation file] [--master | --slave] [seconds]\n", arguments[0]);
         return EXIT_FAILURE;
     }
     try {
