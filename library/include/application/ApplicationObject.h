@@ -34,6 +34,7 @@ class ProcessMonitorModule;
 class ApplicationContextData;
 class ApplicationModule;
 class ConnectionModule;
+class ControlPresetModule;
 class ISlaveDataListener;
 class ISlaveDataPlayer;
 class NetworkConfiguration;
@@ -153,6 +154,7 @@ private:
     QvSmartInterface<ApplicationModule> m_applicationModule;
     QvSmartInterface<ConnectionModule> m_connectionModule;
     QvSmartInterface<QvRoleSeatModule> m_roleSeatModule;
+    QvSmartInterface<ControlPresetModule> m_controlPresetModule;
     QvData::DelegateConnection m_vSyncObserver;
     bool m_internalPhase = false;
     bool m_hasDynamicsEngine = false;

@@ -34,6 +34,8 @@ public:
 
     void setDirty() { m_dirty = true; }
 
+    bool isDirty() const { return m_dirty; }
+
     // Nothing unless the mapping is dirty.
 
     void cleanup()

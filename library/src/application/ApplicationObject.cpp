@@ -35,6 +35,7 @@
 #include "objects/QvContentDispatcher.h"
 #include "objects/QvObject.h"
 #include "state/QvSimulationFileManagerImpl.h"
+#include "stations/ControlPresetModule.h"
 #include "stations/QvRoleSeatModule.h"
 
 #include <algorithm>
@@ -160,6 +161,8 @@ void ApplicationObject::createInternalModules(ApplicationContextData& services)
     m_roleSeatModule = addInternal(QvRoleSeatModule::create(), "RoleSeat Module");
     services.m_roleSeatManager = m_roleSeatModule.get();
     addInternal(QvContent::ConfigurationModule::create(), "Configuration Module");
+    m_controlPresetModule = addInternal(ControlPresetModule::create(), "ControlPreset Module");
+    services.m_controlPresetsManager = m_controlPresetModule.get();
     m_processMonitorModule = addInternal(Monitoring::ProcessMonitorModule::create(), "ProcessMonitor Module");
     services.m_simulatorMonitor = m_processMonitorModule.get();
     services.m_keyFrameManager = addInternal(QvContent::KeyFrameModule::create(), "KeyFrame Module").get();
@@ -243,6 +246,7 @@ void ApplicationObject::onRemoveFromApplication(QvApplication* application)
     m_processMonitorModule = {};
     m_applicationModule = {};
     m_connectionModule = {};
+    m_controlPresetModule = {};
     m_roleSeatModule = {};
     m_internals.clear();
     services.m_applicationMode = eApplicationMode::kEditing;
@@ -511,12 +515,18 @@ void ApplicationObject::setDataStorePath(std::string const& path)
     }
     m_dataStorePath = nativePath;
     Qv::LogDebug("QvApplication: Data store path set to: '%s'\n", nativePath.c_str());
-    if (nativePath.empty() || folder.exists()) {
+    if (nativePath.empty()) {
         return;
     }
-    Qv::LogWarn("QvApplication: Data store path does not exist, it will be created at: '%s'\n", path.c_str());
-    if (!QvPlatform::Filesystem::create(folder)) {
-        Qv::LogWarn("ControlPresetSerializer Unable to create Data Store folder %s\n", nativePath.c_str());
+    if (!folder.exists()) {
+        Qv::LogWarn("QvApplication: Data store path does not exist, it will be created at: '%s'\n", path.c_str());
+        if (!QvPlatform::Filesystem::create(folder)) {
+            Qv::LogWarn("ControlPresetSerializer Unable to create Data Store folder %s\n", nativePath.c_str());
+            return;
+        }
+    }
+    if (m_controlPresetModule) {
+        m_controlPresetModule->setPreferredControlPresetPath(folder.directory("ControlPresets").toNativePath());
     }
 }
 

@@ -447,7 +447,8 @@ TEST_F(KeyFrameModuleTest, keepsTheOldListOrTheNewOneWhenItsProcessIsKilled)
                 nullptr);
             _exit(1);
         }
-        std::this_thread::sleep_for(std::chrono::milliseconds(60 + 7 * round));
+        runUntil([&] { return folderOf("lessons").files().size() > 3; });
+        std::this_thread::sleep_for(std::chrono::milliseconds(3 * round));
         kill(process, SIGKILL);
         waitpid(process, nullptr, 0);
 

@@ -7,7 +7,6 @@
 #include "TestStations.h"
 #include "events/EventData.h"
 #include "events/EventManager.h"
-#include "extensions/QvWeakInterface.h"
 #include "stations/ControlInterface.h"
 #include "stations/ControlPreset.h"
 #include "stations/DeviceMappingImplementation.h"
@@ -22,53 +21,6 @@ using namespace TestStations;
 using QvContent::ControlInterface;
 
 namespace {
-
-/// A screen that maps the mapping in the application to the device and the control interface that it is offered.
-class Cabin : public Screen
-{
-public:
-    using Screen::Screen;
-
-    static QvSmartInterface<Cabin> create(char const* name)
-    {
-        Qv::QvSmartPtr<QvSimulatorModule> const proxy(new QvSimulatorModule);
-        auto* const cabin = new Cabin(proxy.get());
-        proxy->setName(name);
-        return cabin;
-    }
-
-    void onExtensionAdded(QvExtension* extension) override
-    {
-        Screen::onExtensionAdded(extension);
-        take(m_controlInterface, extension);
-        take(m_device, extension);
-        take(m_mapping, extension);
-        if (m_controlInterface && m_device && m_mapping) {
-            m_mapping->map(m_controlInterface.get(), m_device.get());
-        }
-    }
-
-    void onPreUpdate(eApplicationMode) override
-    {
-        if (m_mapping) {
-            m_mapping->cleanup();
-            m_mapping->update();
-        }
-    }
-
-private:
-    template <class T>
-    static void take(QvWeakInterface<T>& place, QvExtension* extension)
-    {
-        if (implementationAs<T>(extension)) {
-            place = extension;
-        }
-    }
-
-    QvWeakInterface<ControlInterface> m_controlInterface;
-    QvWeakInterface<IDevice> m_device;
-    QvWeakInterface<DeviceMappingImplementation> m_mapping;
-};
 
 /// A crane that is driven from the left seat or the right one. Both processes have the same.
 class JoinedStationsTest : public testing::Test
@@ -88,6 +40,9 @@ protected:
         m_crane->add(m_driver);
         m_driver->add(levers);
 
+        for (auto const& seat : {m_left, m_right}) {
+            seat->m_devices.getArray().add() = m_stick.getExtension();
+        }
         FieldBase* const axis = &m_stick.getExtension()->getOutput("Axis");
         m_mapping->add(axis, levers->getInput("speed"), nullptr);
         m_mapping->add(axis, levers->getInput("boost"), &m_stick.getExtension()->getOutput("Shift"));
@@ -95,9 +50,6 @@ protected:
             TransferFunctionData::createPiecewiseLinearFunction(0, 0, -1, 1, 0, -20, 20));
         m_mapping->m_data[0].m_transferFunctionData.copyValue(*function);
         m_preset->add(m_mapping);
-        for (auto const& seat : {m_left, m_right}) {
-            seat->m_devices.getArray().add() = m_stick.getExtension();
-        }
     }
 
     using FieldBase = QvData::FieldBase;
@@ -109,7 +61,7 @@ protected:
         Station(JoinedStationsTest& test, int number)
             : m_network(test.m_wire.connect(number))
         {
-            auto const cabin = Cabin::create("Cabin");
+            auto const cabin = Screen::create("Cabin");
             application->insertModule(cabin);
             test.m_left->addModule(cabin);
             application->add(m_network.get());

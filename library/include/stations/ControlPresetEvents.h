@@ -1,0 +1,26 @@
+#pragma once
+
+#include "events/EventId.h"
+
+namespace QvSim {
+
+/// What the control-preset modules of all processes ask of each other.
+struct ControlPresetEvents
+{
+    // Every process carries these out.
+    static EventId const kMapObjectsEvent;
+    static EventId const kUnmapObjectsEvent;
+    static EventId const kSetPreferredControlPresetEvent;
+    static EventId const kPreferredControlPresetLoadedEvent;
+    // The data-store node carries these out, and its content comes to the others.
+    static EventId const kSavePresetToDataStoreEvent;
+    static EventId const kCreatePresetEvent;
+    static EventId const kCreateDeviceMappingEvent;
+    static EventId const kDuplicateControlPresetEvent;
+    static EventId const kRemoveEvent;
+    // Every process again.
+    static EventId const kActivateDeviceCalibrationEvent;
+    static EventId const kDeactivateDeviceCalibrationEvent;
+};
+
+} // namespace QvSim

@@ -1,0 +1,144 @@
+#pragma once
+
+#include "Qv/QvArray.h"
+#include "QvData/DelegateConnection.h"
+#include "QvPlatform/Mutex.h"
+#include "extensions/IApplicationInternal.h"
+#include "extensions/ISimulatorModule.h"
+#include "extensions/QvFactoryKey.h"
+#include "stations/ControlPresetModuleEventHandler.h"
+#include "stations/ControlPresetsManager.h"
+#include "stations/IAcceptRoleFeature.h"
+#include "stations/IDevice.h"
+
+#include <cstddef>
+#include <functional>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace QvSim {
+
+class DeviceMappingImplementation;
+
+/// Knows the control interfaces, devices and presets of the application and decides which presets drive which control
+/// interface: the one that the operators prefer, or else the interface's default preset and all that are made for it.
+///
+/// One of the application's own modules. Any thread may call the operations of ControlPresetsManager, which hand their
+/// work to the simulation thread; all others belong to that.
+class ControlPresetModule : public ISimulatorModule,
+                            public IApplicationInternal,
+                            public IAcceptRoleFeature,
+                            public ControlPresetsManager
+{
+public:
+    static QvFactoryKey const kInternalFactoryKey;
+
+    static QvSmartInterface<ControlPresetModule> create();
+
+    explicit ControlPresetModule(QvSimulatorModule* proxy);
+    ~ControlPresetModule() override;
+
+    void onAddToApplication(QvApplication* application) override;
+    void onPreUpdate(eApplicationMode mode) override;
+    void onRemoveFromApplication(QvApplication* application) override;
+    void onExtensionAdded(QvExtension* extension) override;
+    void onExtensionRemoved(QvExtension* extension) override;
+
+    void loadControlPreset(std::string const& fileName) override;
+    bool saveControlPresetToFile(Preset const& preset, std::string const& fileName) override;
+    bool saveControlPresetToDataStore(Preset const& preset) override;
+    void createControlPreset(std::string const& name) override;
+    bool removeControlPreset(Preset const& preset, bool deleteFile) override;
+    bool duplicateControlPreset(Preset const& preset, std::string const& name) override;
+    bool addDeviceMapping(Preset const& preset, std::string const& name, Interface const& controlInterface,
+        Device const& device, bool enabled) override;
+    bool updateDeviceMapping(
+        Mapping const& mapping, Interface const& controlInterface, Device const& device, bool map) override;
+    bool removeDeviceMapping(Mapping const& mapping) override;
+    bool duplicateDeviceMapping(Mapping const& mapping, std::string const& name, std::string const& controlId) override;
+    bool renameDeviceMapping(Mapping const& mapping, std::string const& name) override;
+    bool renameControlPreset(Preset const& preset, std::string const& name) override;
+    bool map(Mapping const& mapping, Interface const& controlInterface, Device const& device) override;
+    bool unmap(Mapping const& mapping) override;
+    DeviceMappingRestorePoint getMappingDataRestorePoint(Mapping const& mapping) override;
+    bool restoreMappingData(Mapping const& mapping, DeviceMappingRestorePoint const& restorePoint) override;
+    bool addMappingData(Mapping const& mapping, QvData::FieldBase* source, QvData::FieldBase* destination,
+        QvData::FieldBase* modifier, TransferFunctionData* transferFunction) override;
+    bool updateMappingData(Mapping const& mapping, unsigned long index, QvData::FieldBase* source,
+        QvData::FieldBase* destination, QvData::FieldBase* modifier, TransferFunctionData* transferFunction) override;
+    bool removeMappingData(Mapping const& mapping, unsigned long index) override;
+    std::vector<Preset> getControlPresets(Interface const& controlInterface) const override;
+    bool setPreferredControlPreset(Interface const& controlInterface, Preset const& preset) override;
+    bool canSetControlPresetAsPreferred(Interface const& controlInterface, Preset const& preset) const override;
+    Preset getPreferredControlPreset(Interface const& controlInterface) const override;
+    std::vector<Device> getAvailableDevices() const override;
+    bool activateDeviceCalibration() override;
+    bool deactivateDeviceCalibration() override;
+    bool isDeviceCalibrationEnabled() const override;
+
+    /// The folder of the data store that holds the presets.
+    void setPreferredControlPresetPath(std::string const& folder);
+
+    /// Hears of every value that a line of the mapping passes on, at once of the present one. An empty handle when the
+    /// line has no connection.
+    QvData::DelegateConnection registerMappingDataValueListener(
+        Mapping const& mapping, unsigned long index, std::function<void(QvData::FieldBase const&)> callback);
+
+private:
+    using Handler = ControlPresetModuleEventHandler;
+    using MappingImplementation = QvSmartInterface<DeviceMappingImplementation>;
+
+    bool sendEvent(EventId event, EventData const& data) const;
+    void _rename(QvExtension* extension, std::string const& name);
+    /// Has the simulation thread call the function with the event handler.
+    bool queue(std::function<void(Handler&)> work) const;
+
+    void addControlInterface(Interface const& controlInterface);
+    void addPreset(Preset const& preset);
+    void addDevice(Device const& device);
+    void addMapping(MappingImplementation const& mapping);
+    void removeControlInterface(Interface const& controlInterface);
+    void removePreset(Preset const& preset);
+    void removeDevice(Device const& device);
+    void removeMapping(MappingImplementation const& mapping);
+
+    void findPreferredPresets();
+    void _mapPresets();
+    void _mapDefaultPresets();
+    bool _mapToPreset(Interface const& controlInterface, Preset const& preset);
+    void mapTo(Mapping const& mapping, Interface const& controlInterface, Device const& device);
+    void _unmapDefaultPreset(Interface const& controlInterface);
+    void _updatePreferredPresetDevices();
+    void _updateMappingsMissingDevices(Preset const& preset);
+    void indexDevices();
+    Device findDevice(IDevice::ID const& id) const;
+    template <class Call>
+    void forEachDirtyMapping(Call const& call);
+
+    void _onActivateDeviceCalibration(Device const& device);
+    void _onDeactivateDeviceCalibration(Device const& device);
+    void _onActivateAllDeviceCalibration();
+    void _onDeactivateAllDeviceCalibration();
+
+    /// Guards the lists, the pending interfaces and the preferred presets, which the simulation thread alone changes.
+    /// Nobody else is called under it.
+    mutable QvPlatform::Mutex m_mutex;
+    // In the order of their arrival; what has come twice is there twice.
+    Qv::QvArray<Interface> m_controlInterfaces;
+    Qv::QvArray<Device> m_devices;
+    Qv::QvArray<Preset> m_presets;
+    std::vector<MappingImplementation> m_mappings;
+    /// Those that nothing is mapped to yet.
+    std::set<Interface> m_pendingInterfaces;
+    bool m_isMappingRequested = false;
+    bool m_haveDevicesChanged = false;
+    int m_defaultPresetCount = 0;
+    mutable Handler m_eventHandler{m_mutex};
+    QvData::DelegateConnection m_calibrationObserver;
+    /// As of the last mapping.
+    std::unordered_map<std::string, Device> m_devicesByIdentity;
+};
+
+} // namespace QvSim

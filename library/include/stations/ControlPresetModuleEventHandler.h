@@ -1,0 +1,120 @@
+#pragma once
+
+#include "QvData/Field.h"
+#include "QvPlatform/Directory.h"
+#include "QvPlatform/Mutex.h"
+#include "distribution/ExtensionBroadcaster.h"
+#include "events/EventListenerList.h"
+#include "extensions/QvSmartInterface.h"
+#include "stations/ControlPreset.h"
+#include "stations/PreferredPreset.h"
+
+#include <cstdint>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace QvContent {
+
+class ControlInterface;
+
+} // namespace QvContent
+
+namespace QvData {
+
+class Container;
+class FieldArrayBase;
+
+} // namespace QvData
+
+namespace QvSim {
+
+class DeviceMapping;
+class EventData;
+class IDevice;
+class QvApplication;
+
+/// Carries out what the control-preset module is asked for: edits presets and mappings, and keeps the presets folder of
+/// the data store with the table of preferred presets.
+///
+/// What creates, changes or deletes is done by one process, the data-store node; its content comes to the others. A
+/// member of the module. Belongs to the simulation thread.
+class ControlPresetModuleEventHandler
+{
+public:
+    using Preset = QvSmartInterface<ControlPreset>;
+    using Mapping = QvSmartInterface<DeviceMapping>;
+    using Interface = QvSmartInterface<QvContent::ControlInterface>;
+    using Device = QvSmartInterface<IDevice>;
+
+    /// The mutex guards the preferred presets, which other threads read.
+    explicit ControlPresetModuleEventHandler(QvPlatform::Mutex& mutex);
+    ~ControlPresetModuleEventHandler();
+
+    void init(QvApplication* application);
+    void cleanup();
+
+    /// This process is the data-store node.
+    bool _isHandlingEvent() const;
+
+    // Editing. Null and empty arguments are allowed everywhere.
+    void onRename(QvExtension* extension, std::string const& name);
+    void onDuplicate(QvExtension* extension, std::string name, std::string controlId);
+    void onAddDeviceMapping(
+        Preset preset, std::string const& name, Interface const& controlInterface, Device const& device, bool enabled);
+    void onUpdateDeviceMapping(Mapping mapping, Interface const& controlInterface, Device const& device, bool map);
+    void _updateDeviceMapping(
+        Mapping const& mapping, Interface const& controlInterface, Device const& device, bool map);
+    /// An index behind the last line appends one.
+    void onUpdateMappingData(Mapping const& mapping, unsigned long index, bool const& remove, QvData::FieldBase* source,
+        QvData::FieldBase* destination, QvData::FieldBase* modifier, QvData::Container* transferFunction);
+    void onRestoreMappingData(Mapping mapping, QvData::FieldArrayBase* data);
+
+    // Files
+    void onSetPreferredControlPresetPath(std::string const& folder);
+    void onLoadPreset(std::string const& fileName);
+    void onSavePresetToFile(Preset const& preset, std::string const& fileName);
+    Preset _loadPreset(std::string const& fileName, bool nameAfterFile);
+    void _createPreferredControlPresetsFolder();
+    void _updatePreferredPresetFile();
+    void _readPreferredPresetFile(std::string const& path);
+
+    PreferredPresets& getPreferredPresets() { return m_preferredPresets; }
+
+    /// The names of preferred presets have come, and wait for their presets.
+    QvData::Field<bool> m_dirty;
+    QvData::Field<bool> m_calibration;
+
+private:
+    void _onMapObjects(EventData const& data);
+    void _onUnmapObjects(EventData const& data);
+    void _onSavePresetToDataStore(EventData const& data);
+    void _onCreatePreset(EventData const& data);
+    void _onAddDeviceMapping(EventData const& data);
+    void _onDuplicate(EventData const& data);
+    void _onRemove(EventData const& data);
+    void _onSetPreferredControlPreset(EventData const& data);
+    void _onPreferredControlPresetLoaded(EventData const& data);
+    void _onNewNetworkApplicationAdded(EventData const& data);
+
+    void _onRemoveImplementation(QvExtension* extension, bool deleteFile);
+    void removePreset(Preset const& preset, bool deleteFile);
+    void duplicatePreset(ControlPreset const& preset, std::string const& name);
+    void duplicateMapping(DeviceMapping const& mapping, std::string const& name, std::string const& controlId);
+    bool saveToDataStore(Preset const& preset, QvPlatform::File const& target);
+    void followNewName(Preset const& preset);
+    void reportSaved(std::string const& name, std::string const& fileName, bool isSaved);
+    bool setPreferredPreset(ControlInterfaceID const& controlInterface, Preset const& preset);
+    QvPlatform::Directory getPresetsFolder() const { return QvPlatform::Directory(m_presetsFolder); }
+
+    PreferredPresets m_preferredPresets;
+    std::unique_ptr<ExtensionBroadcaster> m_broadcaster;
+    QvApplication* m_application = nullptr;
+    std::string m_presetsFolder;
+    std::set<Preset> m_dataStorePresets;
+    EventListenerList m_listeners;
+    QvPlatform::Mutex& m_mutex;
+};
+
+} // namespace QvSim

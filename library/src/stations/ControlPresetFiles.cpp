@@ -1,0 +1,283 @@
+// The presets folder of the data store: an object file for each preset, and the table of preferred presets.
+#include "ControlPresetRequests.h"
+#include "Qv/ByteReader.h"
+#include "Qv/ByteWriter.h"
+#include "QvPlatform/Filesystem.h"
+#include "QvPlatform/Log.h"
+#include "application/QvApplication.h"
+#include "events/EventManagerInternal.h"
+#include "files/QvObjectSerializer.h"
+#include "stations/ControlPresetEvents.h"
+#include "stations/ControlPresetModuleEventHandler.h"
+#include "stations/ControlPresetsManager.h"
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+
+namespace QvSim {
+
+EventId const ControlPresetsManager::kSaveControlPresetResult =
+    EventManagerInternal::createInternalEventId("ControlPresetsManager: Save Control Preset Result");
+
+namespace {
+
+constexpr char kPresetExtension[] = ".qvpreset";
+constexpr char kTableName[] = "PreferredControlPresets";
+constexpr std::uint32_t kTableVersion = 0;
+
+void writeText(ByteWriter& table, std::string const& text)
+{
+    table.put(static_cast<std::uint64_t>(text.size()));
+    table.write(text.data(), text.size());
+}
+
+std::string readText(ByteReader& table)
+{
+    std::string text;
+    table.read(text, table.get<std::uint64_t>());
+    return text;
+}
+
+void writeTable(std::ostream& stream, PreferredPresets const& presets)
+{
+    ByteWriter table(stream);
+    table.put(kTableVersion);
+    table.put(static_cast<std::uint32_t>(presets.size()));
+    for (auto const& [controlInterface, preferred] : presets) {
+        writeText(table, controlInterface.controlID);
+        writeText(table, controlInterface.parentName);
+        writeText(table, preferred.name);
+    }
+}
+
+/// The entries that are there whole.
+PreferredPresets readTable(std::vector<std::uint8_t> const& bytes)
+{
+    PreferredPresets presets;
+    ByteReader table(bytes.data(), bytes.size());
+    if (table.get<std::uint32_t>() != kTableVersion) {
+        return presets;
+    }
+    auto const count = table.get<std::int32_t>();
+    for (std::int32_t number = 0; number < count; ++number) {
+        std::string const controlID = readText(table);
+        std::string const parentName = readText(table);
+        std::string const name = readText(table);
+        if (table.hasFailed()) {
+            break;
+        }
+        presets[{controlID, parentName}] = {name, {}};
+    }
+    return presets;
+}
+
+} // namespace
+
+// Presets
+
+void ControlPresetModuleEventHandler::onSetPreferredControlPresetPath(std::string const& folder)
+{
+    Qv::LogInfo("ControlPresets: Setting Preferred ControlPresets Path to %s \n", folder.c_str());
+    m_presetsFolder = folder;
+    if (!_isHandlingEvent()) {
+        return;
+    }
+    {
+        std::lock_guard const lock(m_mutex);
+        m_preferredPresets.clear();
+    }
+    for (QvPlatform::File const& file : getPresetsFolder().files()) {
+        if (file.getExtension() != kPresetExtension) {
+            continue;
+        }
+        Qv::LogTrace("ControlPresets: Found preset file %s \n", file.toNativePath().c_str());
+        Preset const preset = _loadPreset(file.toNativePath(), true);
+        if (preset) {
+            m_dataStorePresets.insert(preset);
+        }
+    }
+    QvPlatform::File const table = getPresetsFolder().file(kTableName);
+    if (table.exists()) {
+        Qv::LogInfo("ControlPresets: Found preferred preset file %s \n", table.toNativePath().c_str());
+        _readPreferredPresetFile(table.toNativePath());
+    }
+}
+
+void ControlPresetModuleEventHandler::onLoadPreset(std::string const& fileName)
+{
+    _loadPreset(fileName, false);
+}
+
+ControlPresetModuleEventHandler::Preset ControlPresetModuleEventHandler::_loadPreset(
+    std::string const& fileName, bool nameAfterFile)
+{
+    QvObjectSerializer file;
+    if (!file.load(fileName, 0)) {
+        return {};
+    }
+    Preset const preset(file.getObject());
+    if (preset) {
+        if (nameAfterFile) {
+            preset->setName(QvPlatform::File(fileName).getBaseName());
+        }
+        m_application->add(preset.getExtension());
+        m_broadcaster->pushExtension(preset.getExtension());
+    }
+    return preset;
+}
+
+void ControlPresetModuleEventHandler::onSavePresetToFile(Preset const& preset, std::string const& fileName)
+{
+    bool const isSaved = preset && !fileName.empty() && QvObjectSerializer(preset.getObject()).save(fileName, 0);
+    reportSaved(preset ? preset->getName() : std::string(), fileName, isSaved);
+}
+
+void ControlPresetModuleEventHandler::reportSaved(std::string const& name, std::string const& fileName, bool isSaved)
+{
+    if (isSaved) {
+        Qv::LogTrace("ControlPresets: Saved Preset %s to File %s\n", name.c_str(), fileName.c_str());
+    } else {
+        Qv::LogWarn("ControlPresets: Unable to Save Preset %s to File %s\n", name.c_str(), fileName.c_str());
+    }
+    m_application->getApplicationContext().getEventManager()->sendEvent(
+        ControlPresetsManager::kSaveControlPresetResult, EventData() << name << fileName << isSaved);
+}
+
+void ControlPresetModuleEventHandler::_onSavePresetToDataStore(EventData const& data)
+{
+    if (!_isHandlingEvent()) {
+        return;
+    }
+    _createPreferredControlPresetsFolder();
+    Preset const preset(readExtension(data));
+    std::string const name = preset ? preset->getName() : std::string();
+    QvPlatform::File target;
+    if (!m_presetsFolder.empty() && QvPlatform::Filesystem::isPlainName(name)) {
+        target = getPresetsFolder().file(name + kPresetExtension);
+    }
+    bool const isSaved = preset && !target.toNativePath().empty() && saveToDataStore(preset, target);
+    reportSaved(name, target.toNativePath(), isSaved);
+}
+
+bool ControlPresetModuleEventHandler::saveToDataStore(Preset const& preset, QvPlatform::File const& target)
+{
+    QvPlatform::File const previous(preset.getObject()->getDefinitionFileName().c_str());
+    bool const isSameFile = target == previous;
+    if ((!isSameFile && target.exists()) || !QvObjectSerializer(preset.getObject()).save(target.toNativePath(), 0)) {
+        return false;
+    }
+    if (!isSameFile && QvPlatform::Directory(previous) == getPresetsFolder()) {
+        QvPlatform::Filesystem::remove(previous);
+    }
+    m_dataStorePresets.insert(preset);
+    followNewName(preset);
+    return true;
+}
+
+void ControlPresetModuleEventHandler::followNewName(Preset const& preset)
+{
+    std::string const name = preset->getName();
+    {
+        std::lock_guard const lock(m_mutex);
+        auto const renamed = std::find_if(m_preferredPresets.begin(), m_preferredPresets.end(),
+            [&](auto const& entry) { return entry.second.preset == preset && entry.second.name != name; });
+        if (renamed == m_preferredPresets.end()) {
+            return;
+        }
+        renamed->second.name = name;
+    }
+    _updatePreferredPresetFile();
+}
+
+void ControlPresetModuleEventHandler::_createPreferredControlPresetsFolder()
+{
+    if (_isHandlingEvent() && !m_presetsFolder.empty() && !QvPlatform::Filesystem::create(getPresetsFolder())) {
+        Qv::LogWarn("ControlPresetModule: Unable to create ControlPresets folder %s\n",
+            getPresetsFolder().toNativePath().c_str());
+    }
+}
+
+// Preferred presets
+
+void ControlPresetModuleEventHandler::_updatePreferredPresetFile()
+{
+    // The others may not know the whole table yet.
+    if (m_presetsFolder.empty() || !_isHandlingEvent()) {
+        return;
+    }
+    _createPreferredControlPresetsFolder();
+    QvPlatform::Filesystem::replace(getPresetsFolder().file(kTableName), [this](std::ostream& stream) {
+        writeTable(stream, m_preferredPresets);
+        return true;
+    });
+}
+
+void ControlPresetModuleEventHandler::_readPreferredPresetFile(std::string const& path)
+{
+    std::ifstream stream(path, std::ios::binary);
+    EventData data(std::vector<std::uint8_t>(std::istreambuf_iterator<char>(stream), {}));
+    data << path;
+    // This process takes the table over at once: a preference that is set next would be written without it.
+    EventManagerInternal::sendEventLocallyImmediately(ControlPresetEvents::kPreferredControlPresetLoadedEvent, data);
+    EventManagerInternal::sendEventRemotely(ControlPresetEvents::kPreferredControlPresetLoadedEvent, data);
+}
+
+void ControlPresetModuleEventHandler::_onPreferredControlPresetLoaded(EventData const& data)
+{
+    PreferredPresets const loaded = readTable(data.data());
+    if (loaded.empty()) {
+        return;
+    }
+    {
+        std::lock_guard const lock(m_mutex);
+        for (auto const& [controlInterface, preferred] : loaded) {
+            m_preferredPresets[controlInterface] = preferred;
+        }
+    }
+    if (!m_dirty.getValue()) {
+        m_dirty = true;
+    }
+}
+
+void ControlPresetModuleEventHandler::_onSetPreferredControlPreset(EventData const& data)
+{
+    ControlInterfaceID controlInterface;
+    data >> controlInterface.controlID >> controlInterface.parentName;
+    if (setPreferredPreset(controlInterface, Preset(readOptionalExtension(data)))) {
+        _updatePreferredPresetFile();
+    }
+}
+
+/// False when nothing changes.
+bool ControlPresetModuleEventHandler::setPreferredPreset(
+    ControlInterfaceID const& controlInterface, Preset const& preset)
+{
+    std::lock_guard const lock(m_mutex);
+    auto const known = m_preferredPresets.find(controlInterface);
+    if (known == m_preferredPresets.end() ? !preset : known->second.preset == preset) {
+        return false;
+    }
+    if (preset) {
+        m_preferredPresets[controlInterface] = {preset->getName(), preset};
+    } else {
+        m_preferredPresets.erase(known);
+    }
+    return true;
+}
+
+void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData const& data)
+{
+    if (!_isHandlingEvent()) {
+        return;
+    }
+    std::uint32_t process = 0;
+    data >> process;
+    Qv::LogTrace("ControlPresetModule:: processing New Application Event for process %d \n", static_cast<int>(process));
+    QvPlatform::File const table = getPresetsFolder().file(kTableName);
+    if (!m_presetsFolder.empty() && table.exists()) {
+        _readPreferredPresetFile(table.toNativePath());
+    }
+}
+
+} // namespace QvSim

@@ -1,0 +1,552 @@
+#include "stations/ControlPresetModule.h"
+
+#include "QvPlatform/Log.h"
+#include "application/ApplicationContext.h"
+#include "application/ApplicationObject.h"
+#include "application/CreateInternal.h"
+#include "application/QvApplication.h"
+#include "distribution/QvContentSerialization.h"
+#include "stations/ControlInterface.h"
+#include "stations/DeviceMappingImplementation.h"
+
+#include <algorithm>
+#include <mutex>
+#include <utility>
+
+namespace QvSim {
+
+QvFactoryKey const ControlPresetModule::kInternalFactoryKey{
+    QvUuid("28BBAC9E-F98E-4DB2-A3C4-740604F9B7C3"), "Application", "ControlPresetModule", ""};
+
+namespace {
+
+constexpr int kPreUpdatePriority = 49;
+constexpr int kLatePriority = 10000;
+
+std::string nameOfParent(QvContent::ControlInterface const& controlInterface)
+{
+    auto const parent = controlInterface.getParent();
+    return parent ? parent->getName() : "No Parent!";
+}
+
+std::string describe(QvContent::ControlInterface const& controlInterface)
+{
+    return nameOfParent(controlInterface) + "." + controlInterface.getName();
+}
+
+std::string describeWithID(QvContent::ControlInterface const& controlInterface)
+{
+    return describe(controlInterface) + "(\"" + controlInterface.getControlID() + "\")";
+}
+
+/// Equal for a device and the mappings that are made for it.
+std::string identityOf(IDevice::ID const& id)
+{
+    std::string identity;
+    for (auto const* const field : {&id.m_type, &id.m_name, &id.m_identifier, &id.m_seatId}) {
+        identity += field->getValue();
+        identity += '\0';
+    }
+    return identity;
+}
+
+bool hasMappingFor(ControlPreset const& preset, std::string const& controlID)
+{
+    auto const& mappings = preset.getDeviceMappings();
+    return std::any_of(mappings.begin(), mappings.end(),
+        [&](auto const& mapping) { return mapping->m_controlID.getValue() == controlID; });
+}
+
+/// Answers whether the list did not have it yet.
+template <class List, class Item>
+bool append(List& list, Item const& item)
+{
+    bool const isNew = std::find(list.begin(), list.end(), item) == list.end();
+    list.push_back(item);
+    return isNew;
+}
+
+/// Takes it out once, and answers whether that was the last time.
+template <class List, class Item>
+bool removeOnce(List& list, Item const& item)
+{
+    auto const found = std::find(list.begin(), list.end(), item);
+    if (found == list.end()) {
+        return false;
+    }
+    list.erase(found);
+    return std::find(list.begin(), list.end(), item) == list.end();
+}
+
+} // namespace
+
+QvSmartInterface<ControlPresetModule> ControlPresetModule::create()
+{
+    return createInternal<ControlPresetModule>();
+}
+
+ControlPresetModule::ControlPresetModule(QvSimulatorModule* proxy)
+    : ISimulatorModule(proxy, kPreUpdatePriority, kLatePriority, kLatePriority, 0)
+{
+}
+
+ControlPresetModule::~ControlPresetModule() = default;
+
+void ControlPresetModule::onAddToApplication(QvApplication* application)
+{
+    m_eventHandler.init(application);
+    m_calibrationObserver = m_eventHandler.m_calibration.addObserver([this](bool isEnabled) {
+        if (isEnabled) {
+            _onActivateAllDeviceCalibration();
+        } else {
+            _onDeactivateAllDeviceCalibration();
+        }
+    });
+}
+
+void ControlPresetModule::onRemoveFromApplication(QvApplication*)
+{
+    if (m_eventHandler.m_calibration.getValue()) {
+        m_eventHandler.m_calibration = false;
+    }
+    m_eventHandler.cleanup();
+    m_isMappingRequested = false;
+}
+
+// Content that comes
+
+void ControlPresetModule::onExtensionAdded(QvExtension* extension)
+{
+    if (Interface const controlInterface{extension}) {
+        addControlInterface(controlInterface);
+    } else if (Preset const preset{extension}) {
+        addPreset(preset);
+    } else if (Device const device{extension}) {
+        addDevice(device);
+    } else if (MappingImplementation const mapping{extension}) {
+        addMapping(mapping);
+    }
+}
+
+void ControlPresetModule::addControlInterface(Interface const& controlInterface)
+{
+    QvExtension* const extension = controlInterface.getExtension();
+    {
+        std::lock_guard const lock(m_mutex);
+        if (append(m_controlInterfaces, controlInterface)) {
+            bool const isMapped = std::any_of(m_mappings.begin(), m_mappings.end(),
+                [&](auto const& mapping) { return mapping->m_controlInterfaceExtension.getValue() == extension; });
+            if (!isMapped) {
+                m_pendingInterfaces.insert(controlInterface);
+            }
+            m_isMappingRequested = true;
+        }
+    }
+    _addManagedExtension(extension);
+}
+
+void ControlPresetModule::addPreset(Preset const& preset)
+{
+    {
+        std::lock_guard const lock(m_mutex);
+        if (append(m_presets, preset)) {
+            m_defaultPresetCount += preset->isDefault() ? 1 : 0;
+            auto& preferred = m_eventHandler.getPreferredPresets();
+            auto const wanted = std::find_if(preferred.begin(), preferred.end(),
+                [&](auto const& entry) { return entry.second.name == preset->getName(); });
+            if (wanted != preferred.end()) {
+                wanted->second.preset = preset;
+            }
+            m_isMappingRequested = true;
+        }
+    }
+    _addManagedExtension(preset.getExtension());
+}
+
+void ControlPresetModule::addDevice(Device const& device)
+{
+    std::string const identity = identityOf(device->m_deviceID);
+    Device twin;
+    {
+        std::lock_guard const lock(m_mutex);
+        auto const found = std::find_if(m_devices.begin(), m_devices.end(),
+            [&](Device const& listed) { return identityOf(listed->m_deviceID) == identity; });
+        if (found != m_devices.end()) {
+            twin = *found;
+        }
+        m_devices.push_back(device);
+        m_isMappingRequested = true;
+        m_haveDevicesChanged = true;
+    }
+    if (twin) {
+        Qv::LogWarn("ControlPresets: extensions %s and %s have the same device id %s\n",
+            device.getExtension()->getName().c_str(), twin.getExtension()->getName().c_str(),
+            device->m_deviceID.getFullName().c_str());
+    }
+    if (m_eventHandler.m_calibration.getValue()) {
+        _onActivateDeviceCalibration(device);
+    }
+}
+
+void ControlPresetModule::addMapping(MappingImplementation const& mapping)
+{
+    {
+        std::lock_guard const lock(m_mutex);
+        if (append(m_mappings, mapping)) {
+            mapping->setDirty();
+            m_isMappingRequested = true;
+        }
+    }
+    _addManagedExtension(mapping.getExtension());
+}
+
+// Content that goes
+
+void ControlPresetModule::onExtensionRemoved(QvExtension* extension)
+{
+    if (Interface const controlInterface{extension}) {
+        removeControlInterface(controlInterface);
+    } else if (Preset const preset{extension}) {
+        removePreset(preset);
+    } else if (Device const device{extension}) {
+        removeDevice(device);
+    } else if (MappingImplementation const mapping{extension}) {
+        removeMapping(mapping);
+    }
+}
+
+void ControlPresetModule::removeControlInterface(Interface const& controlInterface)
+{
+    QvExtension* const extension = controlInterface.getExtension();
+    bool isLast = false;
+    {
+        std::lock_guard const lock(m_mutex);
+        isLast = removeOnce(m_controlInterfaces, controlInterface);
+        if (isLast) {
+            m_pendingInterfaces.erase(controlInterface);
+        }
+    }
+    _removeManagedExtension(extension);
+    auto const mappings = isLast ? m_mappings : decltype(m_mappings)();
+    for (MappingImplementation const& mapping : mappings) {
+        if (mapping->m_controlInterfaceExtension.getValue() == extension) {
+            mapping->update({}, Device(mapping->m_mappedDeviceExtension.getValue()));
+        }
+    }
+}
+
+void ControlPresetModule::removePreset(Preset const& preset)
+{
+    {
+        std::lock_guard const lock(m_mutex);
+        if (removeOnce(m_presets, preset)) {
+            m_defaultPresetCount -= preset->isDefault() ? 1 : 0;
+            auto& preferred = m_eventHandler.getPreferredPresets();
+            auto const wanted = std::find_if(preferred.begin(), preferred.end(),
+                [&](auto const& entry) { return entry.second.name == preset->getName(); });
+            if (wanted != preferred.end()) {
+                wanted->second.preset = {};
+            }
+        }
+    }
+    _removeManagedExtension(preset.getExtension());
+}
+
+void ControlPresetModule::removeDevice(Device const& device)
+{
+    if (m_eventHandler.m_calibration.getValue()) {
+        _onDeactivateDeviceCalibration(device);
+    }
+    {
+        std::lock_guard const lock(m_mutex);
+        m_devices.eraseAll(device);
+    }
+    auto const mappings = m_mappings;
+    for (MappingImplementation const& mapping : mappings) {
+        if (mapping->m_mappedDeviceExtension.getValue() == device.getExtension()) {
+            mapping->update(Interface(mapping->m_controlInterfaceExtension.getValue()), {});
+        }
+    }
+}
+
+void ControlPresetModule::removeMapping(MappingImplementation const& mapping)
+{
+    bool isLast = false;
+    {
+        std::lock_guard const lock(m_mutex);
+        isLast = removeOnce(m_mappings, mapping);
+    }
+    if (isLast) {
+        mapping->update({}, {});
+    }
+    _removeManagedExtension(mapping.getExtension());
+}
+
+// Every frame
+
+template <class Call>
+void ControlPresetModule::forEachDirtyMapping(Call const& call)
+{
+    // The calls reach plug-ins, which may add and remove mappings.
+    for (std::size_t i = 0; i < m_mappings.size(); ++i) {
+        if (m_mappings[i]->isDirty()) {
+            MappingImplementation const mapping = m_mappings[i];
+            call(*mapping);
+        }
+    }
+}
+
+void ControlPresetModule::onPreUpdate(eApplicationMode)
+{
+    forEachDirtyMapping([](DeviceMappingImplementation& mapping) { mapping.cleanup(); });
+    if (m_eventHandler.m_dirty.getValue()) {
+        m_eventHandler.m_dirty = false;
+        findPreferredPresets();
+        m_isMappingRequested = true;
+    }
+    if (m_isMappingRequested) {
+        indexDevices();
+        if (std::exchange(m_haveDevicesChanged, false)) {
+            _updatePreferredPresetDevices();
+        }
+        m_isMappingRequested = false;
+        _mapPresets();
+        for (MappingImplementation const& mapping : m_mappings) {
+            std::lock_guard const lock(m_mutex);
+            m_pendingInterfaces.erase(Interface(mapping->m_controlInterfaceExtension.getValue()));
+        }
+        _mapDefaultPresets();
+        m_devicesByIdentity.clear();
+    }
+    forEachDirtyMapping([](DeviceMappingImplementation& mapping) { mapping.update(); });
+}
+
+void ControlPresetModule::findPreferredPresets()
+{
+    std::lock_guard const lock(m_mutex);
+    for (auto& [controlInterface, preferred] : m_eventHandler.getPreferredPresets()) {
+        auto const preset = std::find_if(m_presets.begin(), m_presets.end(),
+            [&](Preset const& candidate) { return candidate->getName() == preferred.name; });
+        if (preset != m_presets.end()) {
+            preferred.preset = *preset;
+        }
+    }
+}
+
+void ControlPresetModule::indexDevices()
+{
+    m_devicesByIdentity.clear();
+    for (Device const& device : m_devices) {
+        // Of devices with one identity the first is taken.
+        m_devicesByIdentity.emplace(identityOf(device->m_deviceID), device);
+    }
+}
+
+ControlPresetModule::Device ControlPresetModule::findDevice(IDevice::ID const& id) const
+{
+    auto const found = m_devicesByIdentity.find(identityOf(id));
+    return found != m_devicesByIdentity.end() ? found->second : Device();
+}
+
+void ControlPresetModule::_mapPresets()
+{
+    if (m_mappings.empty() || m_devices.empty()) {
+        return;
+    }
+    auto const controlInterfaces = m_controlInterfaces;
+    for (Interface const& controlInterface : controlInterfaces) {
+        Preset const preferred = getPreferredControlPreset(controlInterface);
+        if (!preferred) {
+            _mapToPreset(controlInterface, controlInterface->getDefaultControlPreset());
+            auto const presets = m_presets;
+            for (Preset const& preset : presets) {
+                _mapToPreset(controlInterface, preset);
+            }
+        } else if (m_pendingInterfaces.count(controlInterface) == 0) {
+            Qv::LogDebug("ControlPresets: %s is already mapped, no preferred or default was applied\n",
+                describeWithID(*controlInterface).c_str());
+        } else if (_mapToPreset(controlInterface, preferred)) {
+            Qv::LogInfo("ControlPresets: %s mapped to preferred ControlPreset %s\n",
+                describe(*controlInterface).c_str(), preferred->getName().c_str());
+            _unmapDefaultPreset(controlInterface);
+        }
+    }
+}
+
+void ControlPresetModule::_mapDefaultPresets()
+{
+    auto const pending = m_pendingInterfaces;
+    for (Interface const& controlInterface : pending) {
+        Preset const preset = controlInterface->getDefaultControlPreset();
+        if (_mapToPreset(controlInterface, preset)) {
+            Qv::LogInfo("ControlPresets: %s mapped to default ControlPreset %s\n", describe(*controlInterface).c_str(),
+                preset->getName().c_str());
+            std::lock_guard const lock(m_mutex);
+            m_pendingInterfaces.erase(controlInterface);
+        }
+    }
+}
+
+bool ControlPresetModule::_mapToPreset(Interface const& controlInterface, Preset const& preset)
+{
+    if (!preset) {
+        return false;
+    }
+    QvExtension* const extension = controlInterface.getExtension();
+    extension->clearErrors();
+    bool const isItsDefault = controlInterface->getDefaultControlPreset() == preset;
+    std::string const controlID = controlInterface->getControlID();
+    bool isConnected = false;
+    auto const mappings = preset->getDeviceMappings();
+    for (Mapping const& mapping : mappings) {
+        if (!mapping->m_enabled.getValue() || (!isItsDefault && mapping->m_controlID.getValue() != controlID)) {
+            continue;
+        }
+        Device const device = findDevice(mapping->m_deviceID);
+        if (mapping->m_mappedDeviceExtension.getValue() != device.getExtension() ||
+            mapping->m_controlInterfaceExtension.getValue() != extension) {
+            mapTo(mapping, controlInterface, device);
+        }
+        isConnected = mapping->m_connected.getValue();
+    }
+    return isConnected;
+}
+
+void ControlPresetModule::mapTo(Mapping const& mapping, Interface const& controlInterface, Device const& device)
+{
+    mapping->map(controlInterface, device);
+    if (auto* const implementation = implementationAs<DeviceMappingImplementation>(mapping.getExtension())) {
+        implementation->update();
+    }
+}
+
+void ControlPresetModule::_unmapDefaultPreset(Interface const& controlInterface)
+{
+    Preset const preset = controlInterface->getDefaultControlPreset();
+    auto const mappings = preset ? preset->getDeviceMappings() : ControlPreset::Mappings();
+    for (MappingImplementation const mapping : mappings) {
+        if (mapping && mapping->m_controlInterfaceExtension.getValue() == controlInterface.getExtension()) {
+            mapping->unmap();
+            mapping->update();
+        }
+    }
+}
+
+void ControlPresetModule::_updatePreferredPresetDevices()
+{
+    if (m_eventHandler.getPreferredPresets().empty() && m_defaultPresetCount < 1) {
+        return;
+    }
+    auto const controlInterfaces = m_controlInterfaces;
+    for (Interface const& controlInterface : controlInterfaces) {
+        _updateMappingsMissingDevices(getPreferredControlPreset(controlInterface));
+        _updateMappingsMissingDevices(controlInterface->getDefaultControlPreset());
+    }
+}
+
+void ControlPresetModule::_updateMappingsMissingDevices(Preset const& preset)
+{
+    auto const mappings = preset ? preset->getDeviceMappings() : ControlPreset::Mappings();
+    for (Mapping const& mapping : mappings) {
+        Interface const controlInterface(mapping->m_controlInterfaceExtension.getValue());
+        if (!controlInterface || mapping->m_mappedDeviceExtension.getValue()) {
+            continue;
+        }
+        Device const device = findDevice(mapping->m_deviceID);
+        if (device) {
+            mapTo(mapping, controlInterface, device);
+        }
+    }
+}
+
+// Questions
+
+ControlPresetModule::Preset ControlPresetModule::getPreferredControlPreset(Interface const& controlInterface) const
+{
+    auto const parent = controlInterface ? controlInterface->getParent() : QvSmartInterface<IObject>();
+    if (!parent) {
+        return {};
+    }
+    ControlInterfaceID const id{controlInterface->getControlID(), parent->getName()};
+    std::string missingName;
+    {
+        std::lock_guard const lock(m_mutex);
+        auto const& preferred = m_eventHandler.getPreferredPresets();
+        auto const found = preferred.find(id);
+        if (found == preferred.end() || found->second.preset) {
+            return found == preferred.end() ? Preset() : found->second.preset;
+        }
+        missingName = found->second.name;
+    }
+    Qv::LogWarn("Preferred ControlPreset \"%s\" for ControlInterface \"%s.%s (%s)\" not found\n", missingName.c_str(),
+        id.parentName.c_str(), controlInterface->getName().c_str(), id.controlID.c_str());
+    return {};
+}
+
+bool ControlPresetModule::canSetControlPresetAsPreferred(Interface const& controlInterface, Preset const& preset) const
+{
+    if (!controlInterface || !controlInterface->getParent()) {
+        return false;
+    }
+    std::lock_guard const lock(m_mutex);
+    return !preset || hasMappingFor(*preset, controlInterface->getControlID());
+}
+
+std::vector<ControlPresetModule::Preset> ControlPresetModule::getControlPresets(Interface const& controlInterface) const
+{
+    std::vector<Preset> presets;
+    std::lock_guard const lock(m_mutex);
+    for (Preset const& preset : m_presets) {
+        if (!controlInterface ||
+            (preset->isDefault() && preset.getExtension()->getOwner() == controlInterface.getExtension()) ||
+            hasMappingFor(*preset, controlInterface->getControlID())) {
+            presets.push_back(preset);
+        }
+    }
+    return presets;
+}
+
+std::vector<ControlPresetModule::Device> ControlPresetModule::getAvailableDevices() const
+{
+    std::lock_guard const lock(m_mutex);
+    return {m_devices.begin(), m_devices.end()};
+}
+
+// Calibration
+
+void ControlPresetModule::_onActivateDeviceCalibration(Device const& device)
+{
+    if (auto const serialization = getApplication()->getApplicationObject()->getContentSerialization()) {
+        serialization->enableDeviceTransfer(device);
+    }
+    _addManagedExtension(device.getExtension());
+}
+
+void ControlPresetModule::_onDeactivateDeviceCalibration(Device const& device)
+{
+    _removeManagedExtension(device.getExtension());
+    if (auto const serialization = getApplication()->getApplicationObject()->getContentSerialization()) {
+        serialization->disableDeviceTransfer(device);
+    }
+}
+
+void ControlPresetModule::_onActivateAllDeviceCalibration()
+{
+    for (Device const& device : getAvailableDevices()) {
+        _onActivateDeviceCalibration(device);
+    }
+}
+
+void ControlPresetModule::_onDeactivateAllDeviceCalibration()
+{
+    for (Device const& device : getAvailableDevices()) {
+        _onDeactivateDeviceCalibration(device);
+    }
+}
+
+bool ControlPresetModule::isDeviceCalibrationEnabled() const
+{
+    return m_eventHandler.m_calibration.getValue();
+}
+
+} // namespace QvSim

@@ -1,0 +1,381 @@
+#include "stations/ControlPresetModuleEventHandler.h"
+
+#include "ControlPresetRequests.h"
+#include "QvData/TransferValueConverter.h"
+#include "QvPlatform/Filesystem.h"
+#include "QvPlatform/Log.h"
+#include "application/QvApplication.h"
+#include "application/SimulatorMonitor.h"
+#include "events/EventManagerInternal.h"
+#include "extensions/QvExtensionFactory.h"
+#include "stations/ControlInterface.h"
+#include "stations/ControlPresetEvents.h"
+#include "stations/ControlPresetsManager.h"
+#include "stations/DeviceMapping.h"
+
+#include <utility>
+
+namespace QvSim {
+
+EventId const ControlPresetEvents::kMapObjectsEvent = EventManagerInternal::createInternalEventId("ControlPreset: Map");
+EventId const ControlPresetEvents::kUnmapObjectsEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Unmap");
+EventId const ControlPresetEvents::kSetPreferredControlPresetEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Set Preferred");
+EventId const ControlPresetEvents::kPreferredControlPresetLoadedEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Preferred Preset Loaded");
+EventId const ControlPresetEvents::kSavePresetToDataStoreEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Save Preset to Data Store");
+EventId const ControlPresetEvents::kCreatePresetEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Create Preset");
+EventId const ControlPresetEvents::kCreateDeviceMappingEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Create Device Mapping");
+EventId const ControlPresetEvents::kDuplicateControlPresetEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Duplicate Preset");
+EventId const ControlPresetEvents::kRemoveEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Remove Preset");
+EventId const ControlPresetEvents::kActivateDeviceCalibrationEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Activate Device Calibration");
+EventId const ControlPresetEvents::kDeactivateDeviceCalibrationEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Deactivate Device Calibration");
+
+namespace {
+
+using QvData::FieldBase;
+
+bool isNullOr(FieldBase const* field, QvData::Types::FieldTypeEnum type)
+{
+    return !field || field->getFieldType() == type;
+}
+
+std::string pathOf(FieldBase const* field)
+{
+    return field ? field->getPath() : std::string();
+}
+
+/// A change of a field for the mapping's observers; the same value is none.
+template <class T, class Value>
+void update(QvData::Field<T>& field, Value const& value)
+{
+    if (!(field.getValue() == value)) {
+        field.setValue(value);
+    }
+}
+
+void writeLine(
+    DeviceMapping::Data& line, FieldBase const* source, FieldBase const* destination, FieldBase const* modifier)
+{
+    // Values flow from outputs to inputs, whichever way the two were given.
+    if (isNullOr(source, QvData::Types::kInput) && isNullOr(destination, QvData::Types::kOutput)) {
+        std::swap(source, destination);
+    }
+    if (source) {
+        update(line.m_deviceIsSource, implementationAs<IDevice>(source->getOwnerExtension()) != nullptr);
+    }
+    update(line.m_source, pathOf(source));
+    update(line.m_destination, pathOf(destination));
+    update(line.m_modifier, pathOf(modifier));
+}
+
+} // namespace
+
+ControlPresetModuleEventHandler::ControlPresetModuleEventHandler(QvPlatform::Mutex& mutex)
+    : m_dirty("Dirty", false, nullptr)
+    , m_calibration("Device Calibration Enabled", false, nullptr)
+    , m_mutex(mutex)
+{
+}
+
+ControlPresetModuleEventHandler::~ControlPresetModuleEventHandler() = default;
+
+void ControlPresetModuleEventHandler::init(QvApplication* application)
+{
+    using Handler = ControlPresetModuleEventHandler;
+    using Events = ControlPresetEvents;
+    m_application = application;
+    m_broadcaster = std::make_unique<ExtensionBroadcaster>(application);
+    EventManager* const events = application->getApplicationContext().getEventManager();
+    auto const listen = [&](EventId event, void (Handler::*handle)(EventData const&)) {
+        m_listeners << events->registerListener(event, this, handle);
+    };
+    listen(Events::kMapObjectsEvent, &Handler::_onMapObjects);
+    listen(Events::kUnmapObjectsEvent, &Handler::_onUnmapObjects);
+    listen(Events::kSavePresetToDataStoreEvent, &Handler::_onSavePresetToDataStore);
+    listen(Events::kCreatePresetEvent, &Handler::_onCreatePreset);
+    listen(Events::kCreateDeviceMappingEvent, &Handler::_onAddDeviceMapping);
+    listen(Events::kDuplicateControlPresetEvent, &Handler::_onDuplicate);
+    listen(Events::kRemoveEvent, &Handler::_onRemove);
+    listen(Events::kSetPreferredControlPresetEvent, &Handler::_onSetPreferredControlPreset);
+    listen(Events::kPreferredControlPresetLoadedEvent, &Handler::_onPreferredControlPresetLoaded);
+    listen(QvApplication::kNewNetworkApplicationAddedEvent, &Handler::_onNewNetworkApplicationAdded);
+    m_listeners << events->registerListener(Events::kActivateDeviceCalibrationEvent,
+                       [this](EventData const&) { update(m_calibration, true); })
+                << events->registerListener(Events::kDeactivateDeviceCalibrationEvent,
+                       [this](EventData const&) { update(m_calibration, false); });
+}
+
+void ControlPresetModuleEventHandler::cleanup()
+{
+    m_listeners.unregister();
+    m_presetsFolder.clear();
+    {
+        std::lock_guard const lock(m_mutex);
+        m_preferredPresets.clear();
+    }
+    m_dataStorePresets.clear();
+    m_broadcaster = nullptr;
+    m_application = nullptr;
+}
+
+bool ControlPresetModuleEventHandler::_isHandlingEvent() const
+{
+    return m_application && m_application->getApplicationContext().getSimulatorMonitor()->isDataStoreNode();
+}
+
+// Presets
+
+void ControlPresetModuleEventHandler::_onCreatePreset(EventData const& data)
+{
+    if (!_isHandlingEvent()) {
+        return;
+    }
+    std::string name;
+    data >> name;
+    Preset const preset(QvExtensionFactory::create(ControlPreset::kFactoryKey));
+    if (preset) {
+        preset->setName(name.empty() ? "New Preset" : name);
+        m_application->add(preset.getExtension());
+        m_broadcaster->pushExtension(preset.getExtension());
+    }
+}
+
+void ControlPresetModuleEventHandler::onRename(QvExtension* extension, std::string const& name)
+{
+    if (extension && !name.empty()) {
+        extension->setName(name.c_str());
+        m_broadcaster->pushExtension(extension);
+    }
+}
+
+void ControlPresetModuleEventHandler::_onDuplicate(EventData const& data)
+{
+    if (!_isHandlingEvent()) {
+        return;
+    }
+    QvExtension* const extension = readExtension(data);
+    std::string name;
+    data >> name;
+    if (implementationAs<ControlPreset>(extension)) {
+        onDuplicate(extension, name, {});
+    }
+}
+
+void ControlPresetModuleEventHandler::onDuplicate(QvExtension* extension, std::string name, std::string controlId)
+{
+    if (auto const* const preset = implementationAs<ControlPreset>(extension)) {
+        duplicatePreset(*preset, name);
+    } else if (auto const* const mapping = implementationAs<DeviceMapping>(extension)) {
+        duplicateMapping(*mapping, name, controlId);
+    }
+}
+
+void ControlPresetModuleEventHandler::duplicatePreset(ControlPreset const& preset, std::string const& name)
+{
+    Preset const copy(preset.getProxy()->clone());
+    if (!copy) {
+        return;
+    }
+    if (!name.empty()) {
+        copy->setName(name);
+    }
+    if (preset.isDefault()) {
+        // On its own, the copy has to say for which control interface it is.
+        std::string const controlID = Interface(preset.getParent())->getControlID();
+        for (Mapping const& mapping : copy->getDeviceMappings()) {
+            update(mapping->m_controlID, controlID);
+        }
+    }
+    m_application->add(copy.getExtension());
+    m_broadcaster->pushExtension(copy.getExtension());
+}
+
+void ControlPresetModuleEventHandler::duplicateMapping(
+    DeviceMapping const& mapping, std::string const& name, std::string const& controlId)
+{
+    Mapping const copy(mapping.getProxy()->clone());
+    QvSmartInterface<IObject> const owner = mapping.getParent();
+    if (!copy || !owner) {
+        return;
+    }
+    if (!name.empty()) {
+        copy->setName(name);
+    }
+    if (!controlId.empty()) {
+        update(copy->m_controlID, controlId);
+    }
+    owner->add(copy);
+    m_broadcaster->pushExtension(copy.getExtension());
+}
+
+void ControlPresetModuleEventHandler::_onRemove(EventData const& data)
+{
+    if (!_isHandlingEvent()) {
+        return;
+    }
+    QvExtension* const extension = readExtension(data);
+    bool deleteFile = false;
+    data >> deleteFile;
+    _onRemoveImplementation(extension, deleteFile);
+}
+
+void ControlPresetModuleEventHandler::_onRemoveImplementation(QvExtension* extension, bool deleteFile)
+{
+    if (implementationAs<ControlPreset>(extension)) {
+        removePreset(Preset(extension), deleteFile);
+    } else if (implementationAs<DeviceMapping>(extension) && implementationAs<ControlPreset>(extension->getOwner())) {
+        Mapping const mapping(extension);
+        m_broadcaster->popExtension(extension);
+        Preset const preset(extension->getOwner());
+        if (preset) {
+            preset->remove(mapping);
+        }
+    }
+}
+
+void ControlPresetModuleEventHandler::removePreset(Preset const& preset, bool deleteFile)
+{
+    if (!deleteFile && m_dataStorePresets.count(preset) > 0) {
+        return;
+    }
+    QvPlatform::File const file(preset.getObject()->getDefinitionFileName().c_str());
+    bool const isFromHere = m_broadcaster->popExtension(preset.getExtension());
+    m_application->remove(preset.getExtension());
+    if (!deleteFile) {
+        return;
+    }
+    // The file name of a preset from another process says nothing about the files of this one.
+    if (isFromHere || QvPlatform::Directory(file) == getPresetsFolder()) {
+        QvPlatform::Filesystem::remove(file);
+    }
+    m_dataStorePresets.erase(preset);
+}
+
+// Device mappings
+
+void ControlPresetModuleEventHandler::_onMapObjects(EventData const& data)
+{
+    Mapping const mapping(readExtension(data));
+    Interface const controlInterface(readOptionalExtension(data));
+    Device const device(readOptionalExtension(data));
+    if (mapping) {
+        mapping->map(controlInterface, device);
+    }
+}
+
+void ControlPresetModuleEventHandler::_onUnmapObjects(EventData const& data)
+{
+    Mapping const mapping(readExtension(data));
+    if (mapping) {
+        mapping->unmap();
+    }
+}
+
+void ControlPresetModuleEventHandler::_onAddDeviceMapping(EventData const& data)
+{
+    if (!_isHandlingEvent()) {
+        return;
+    }
+    Preset const preset(readExtension(data));
+    std::string name;
+    data >> name;
+    Interface const controlInterface(readOptionalExtension(data));
+    Device const device(readOptionalExtension(data));
+    bool enabled = false;
+    data >> enabled;
+    onAddDeviceMapping(preset, name, controlInterface, device, enabled);
+}
+
+void ControlPresetModuleEventHandler::onAddDeviceMapping(
+    Preset preset, std::string const& name, Interface const& controlInterface, Device const& device, bool enabled)
+{
+    Mapping const mapping(preset ? QvExtensionFactory::create(DeviceMapping::kFactoryKey) : nullptr);
+    if (mapping) {
+        preset->add(mapping);
+        mapping->setName(name.empty() ? "New Mapping" : name);
+        mapping->m_enabled = enabled;
+        _updateDeviceMapping(mapping, controlInterface, device, enabled);
+    }
+}
+
+void ControlPresetModuleEventHandler::onUpdateDeviceMapping(
+    Mapping mapping, Interface const& controlInterface, Device const& device, bool map)
+{
+    if (mapping) {
+        _updateDeviceMapping(mapping, controlInterface, device, map);
+    }
+}
+
+void ControlPresetModuleEventHandler::_updateDeviceMapping(
+    Mapping const& mapping, Interface const& controlInterface, Device const& device, bool map)
+{
+    update(mapping->m_controlID, controlInterface ? controlInterface->getControlID() : std::string());
+    IDevice::ID& id = mapping->m_deviceID;
+    if (device) {
+        id = device->m_deviceID;
+    } else {
+        update(id.m_type, std::string());
+        update(id.m_name, std::string());
+        update(id.m_identifier, std::string());
+    }
+    m_broadcaster->pushExtension(mapping.getExtension());
+    if (map) {
+        m_application->getApplicationContext().getControlPresetsManager()->map(mapping, controlInterface, device);
+    }
+}
+
+void ControlPresetModuleEventHandler::onUpdateMappingData(Mapping const& mapping, unsigned long index,
+    bool const& remove, FieldBase* source, FieldBase* destination, FieldBase* modifier,
+    QvData::Container* transferFunction)
+{
+    if (!mapping) {
+        return;
+    }
+    auto& lines = mapping->m_data;
+    if (remove) {
+        if (index >= lines.size()) {
+            Qv::LogWarn("ControlPreset:_updateMappingData: unable to remove the parameter data at index %lu of %zu in "
+                        "the mapping %s",
+                index, lines.size(), mapping->getName().c_str());
+        } else {
+            lines.remove(index);
+        }
+    } else {
+        if (index < lines.size()) {
+            writeLine(lines[index], source, destination, modifier);
+        } else {
+            int const added = mapping->add(source, destination, modifier);
+            index = added < 0 ? lines.size() : static_cast<unsigned long>(added);
+        }
+        if (index < lines.size()) {
+            TransferFunctionData& function = lines[index].m_transferFunctionData;
+            if (transferFunction) {
+                function.copyValue(*transferFunction);
+            } else {
+                function.functionType = TransferFunctionData::None;
+            }
+        }
+    }
+    m_broadcaster->pushExtension(mapping.getExtension());
+}
+
+void ControlPresetModuleEventHandler::onRestoreMappingData(Mapping mapping, QvData::FieldArrayBase* data)
+{
+    if (!mapping || !data) {
+        return;
+    }
+    mapping->m_data.copyValue(*data);
+    mapping->map(mapping->getMappedControlInterface(), mapping->getMappedDevice());
+    m_broadcaster->pushExtension(mapping.getExtension());
+}
+
+} // namespace QvSim

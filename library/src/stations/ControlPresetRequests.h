@@ -1,0 +1,42 @@
+#pragma once
+
+#include "events/EventData.h"
+#include "extensions/QvSmartInterface.h"
+#include "objects/QvContentID.h"
+#include "objects/QvContentRegistry.h"
+
+namespace QvSim {
+
+// How the control-preset events name content.
+
+template <class T>
+EventData& writeExtension(EventData& data, QvSmartInterface<T> const& extension)
+{
+    return data << extension.getExtension()->getContentID();
+}
+
+/// Behind a flag that tells whether there is one.
+template <class T>
+EventData& writeOptionalExtension(EventData& data, QvSmartInterface<T> const& extension)
+{
+    data << extension.isValid();
+    return extension ? writeExtension(data, extension) : data;
+}
+
+/// Null when there is none, or more than one that may be meant.
+inline QvExtension* readExtension(EventData const& data)
+{
+    QvContentID id;
+    data >> id;
+    auto const found = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
+    return found.size() == 1 ? found.front() : nullptr;
+}
+
+inline QvExtension* readOptionalExtension(EventData const& data)
+{
+    bool isGiven = false;
+    data >> isGiven;
+    return isGiven ? readExtension(data) : nullptr;
+}
+
+} // namespace QvSim

@@ -1,0 +1,334 @@
+#include "stations/ControlPresetModule.h"
+
+#include "../application/TestApplication.h"
+#include "../objects/TestContent.h"
+#include "RecordedLog.h"
+#include "TemporaryFolder.h"
+#include "TestStations.h"
+#include "events/EventManagerInternal.h"
+#include "files/QvObjectSerializer.h"
+#include "stations/ControlInterface.h"
+#include "stations/ControlPresetEvents.h"
+#include "stations/DeviceMappingImplementation.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <iterator>
+#include <optional>
+
+using namespace QvSim;
+using namespace TestStations;
+using QvContent::ControlInterface;
+using testing::ElementsAre;
+
+namespace {
+
+using Preset = ControlPresetsManager::Preset;
+using Mapping = ControlPresetsManager::Mapping;
+
+/// Keeps the content at work.
+class Engine : public ISimulatorModule
+{
+public:
+    explicit Engine(QvSimulatorModule* proxy)
+        : ISimulatorModule(proxy, 0)
+    {
+    }
+
+    void onExtensionAdded(QvExtension* extension) override { _addManagedExtension(extension); }
+
+    void onExtensionRemoved(QvExtension* extension) override { _removeManagedExtension(extension); }
+};
+
+/// A machine with levers for its pump, which comes from a file, and a joystick. The data store outlives the
+/// application.
+class ControlPresetModuleTest : public testing::Test
+{
+protected:
+    ControlPresetModuleTest()
+    {
+        auto const definition = make<ControlInterface>("Levers");
+        definition->addInput("speed", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+        definition->createDefaultControlPreset();
+        auto const spare = makeJoystick("spare");
+        auto const mapping = make<DeviceMapping>("Spare stick");
+        mapping->add(&spare.getExtension()->getOutput("Axis"), definition->getInput("speed"), nullptr);
+        definition->getDefaultControlPreset()->add(mapping);
+        EXPECT_TRUE(QvObjectSerializer(definition.getObject())
+                        .save(folder.directory().file("levers.qvobject").toNativePath(), 0));
+        auto const machine = TestContent::makeBox("Machine");
+        auto const pump = TestContent::makePump("Pump");
+        QvSmartInterface<ControlInterface> const instance(definition.getObject()->instantiate());
+        machine->add(pump.get());
+        machine->add(instance.getExtension());
+        instance->link("speed", &TestContent::pumpOf(pump.get()).speed);
+        EXPECT_TRUE(QvObjectSerializer(machine.get()).save(machineFile(), 0));
+        start();
+    }
+
+    std::string machineFile() const { return folder.directory().file("machine.qvobject").toNativePath(); }
+
+    void start()
+    {
+        application.reset();
+        application.emplace();
+        (*application)->setDataStorePath(folder.directory().toNativePath());
+        Qv::QvSmartPtr<QvSimulatorModule> const engine(new QvSimulatorModule);
+        (*application)->insertModule(QvSmartInterface<ISimulatorModule>(new Engine(engine.get())));
+        QvObjectSerializer file;
+        EXPECT_TRUE(file.load(machineFile(), 0));
+        machine = file.getObject();
+        levers = machine->getExtension(1);
+        pump = machine->findExtensionByName("Pump", false);
+        (*application)->add(machine.get());
+        joystick = makeJoystick("1");
+        (*application)->add(joystick.getExtension());
+        runFrames();
+    }
+
+    void runFrames()
+    {
+        for (int frame = 0; frame < 3; ++frame) {
+            (*application)->update();
+        }
+    }
+
+    ControlPresetsManager& service() { return *(*application)->getApplicationContext().getControlPresetsManager(); }
+
+    Preset find(char const* name)
+    {
+        for (Preset const& preset : service().getControlPresets({})) {
+            if (preset->getName() == name) {
+                return preset;
+            }
+        }
+        return {};
+    }
+
+    /// With one line from the stick to the pump.
+    Preset create(char const* name)
+    {
+        service().createControlPreset(name);
+        runFrames();
+        Preset const preset = find(name);
+        service().addDeviceMapping(preset, "", levers, joystick, true);
+        runFrames();
+        service().addMappingData(preset->getDeviceMappings()[0], &axis(), levers->getInput("speed"), nullptr, nullptr);
+        runFrames();
+        return preset;
+    }
+
+    QvData::FieldBase& axis() { return joystick.getExtension()->getOutput("Axis"); }
+
+    double speed() { return TestContent::pumpOf(pump.get()).speed.getValue(); }
+
+    QvPlatform::File fileOf(char const* preset)
+    {
+        return folder.directory().directory("ControlPresets").file(std::string(preset) + ".qvpreset");
+    }
+
+    TemporaryFolder folder;
+    std::optional<TestApplication> application;
+    Qv::QvSmartPtr<QvObject> machine;
+    Qv::QvSmartPtr<QvExtension> pump;
+    QvSmartInterface<ControlInterface> levers;
+    QvSmartInterface<IDevice> joystick;
+};
+
+} // namespace
+
+TEST_F(ControlPresetModuleTest, letsADeviceDriveTheMachineAsSoonAsItIsThere)
+{
+    Preset const preset = create("Mine");
+    Mapping const mapping = preset->getDeviceMappings()[0];
+    EXPECT_EQ(mapping->getName(), "New Mapping");
+    EXPECT_TRUE(mapping->m_connected.getValue());
+    axis().setValue(0.5);
+    EXPECT_EQ(speed(), 0.5);
+
+    (*application)->remove(joystick.getExtension());
+    runFrames();
+    EXPECT_FALSE(mapping->m_connected.getValue());
+    joystick = makeJoystick("1");
+    (*application)->add(joystick.getExtension());
+    runFrames();
+    axis().setValue(0.75);
+    EXPECT_EQ(speed(), 0.75);
+}
+
+TEST_F(ControlPresetModuleTest, usesTheDefaultPresetUntilAnotherIsPreferred)
+{
+    auto const spare = makeJoystick("spare");
+    (*application)->add(spare.getExtension());
+    runFrames();
+    QvData::FieldBase& spareAxis = spare.getExtension()->getOutput("Axis");
+    spareAxis.setValue(0.5);
+    EXPECT_EQ(speed(), 0.5);
+
+    Preset const preset = create("Mine");
+    service().saveControlPresetToDataStore(preset);
+    service().setPreferredControlPreset(levers, preset);
+    runFrames();
+    start();
+    axis().setValue(0.75);
+    EXPECT_EQ(speed(), 0.75);
+    (*application)->add(makeJoystick("spare").getExtension());
+    runFrames();
+    EXPECT_EQ(speed(), 0.75);
+}
+
+TEST_F(ControlPresetModuleTest, findsThePreferredPresetInTheNextRun)
+{
+    Preset const preset = create("Mine");
+    EXPECT_TRUE(service().saveControlPresetToDataStore(preset));
+    EXPECT_TRUE(service().setPreferredControlPreset(levers, preset));
+    runFrames();
+    EXPECT_EQ(service().getPreferredControlPreset(levers), preset);
+    EXPECT_TRUE(fileOf("Mine").exists());
+
+    start();
+    ASSERT_TRUE(service().getPreferredControlPreset(levers));
+    EXPECT_EQ(service().getPreferredControlPreset(levers)->getName(), "Mine");
+    axis().setValue(0.5);
+    EXPECT_EQ(speed(), 0.5);
+
+    EXPECT_TRUE(service().setPreferredControlPreset(levers, {}));
+    runFrames();
+    start();
+    EXPECT_FALSE(service().getPreferredControlPreset(levers));
+}
+
+TEST_F(ControlPresetModuleTest, keepsOneFileForEachPreset)
+{
+    Preset const preset = create("Mine");
+    service().saveControlPresetToDataStore(preset);
+    service().setPreferredControlPreset(levers, preset);
+    runFrames();
+
+    // A new name takes the file and the preference along.
+    service().renameControlPreset(preset, "Ours");
+    runFrames();
+    service().saveControlPresetToDataStore(preset);
+    runFrames();
+    EXPECT_FALSE(fileOf("Mine").exists());
+    EXPECT_TRUE(fileOf("Ours").exists());
+
+    // A copy does not overwrite the file of another preset.
+    service().duplicateControlPreset(preset, "Copy");
+    runFrames();
+    Preset const copy = find("Copy");
+    ASSERT_TRUE(copy);
+    std::ofstream(fileOf("Copy").toNativePath()) << "another preset";
+    std::vector<bool> saved;
+    auto const listener =
+        (*application)
+            ->getApplicationContext()
+            .getEventManager()
+            ->registerListener(ControlPresetsManager::kSaveControlPresetResult, [&](EventData const& data) {
+                std::string name;
+                std::string file;
+                bool isSaved = false;
+                data >> name >> file >> isSaved;
+                saved.push_back(isSaved);
+            });
+    service().saveControlPresetToDataStore(copy);
+    runFrames();
+    EXPECT_THAT(saved, ElementsAre(false));
+
+    // Stored presets leave with their file only.
+    service().removeControlPreset(preset, false);
+    runFrames();
+    EXPECT_TRUE(find("Ours"));
+    service().removeControlPreset(preset, true);
+    runFrames();
+    EXPECT_FALSE(find("Ours"));
+    EXPECT_FALSE(fileOf("Ours").exists());
+
+    start();
+    EXPECT_FALSE(find("Ours"));
+}
+
+TEST_F(ControlPresetModuleTest, editsTheLinesOfAMapping)
+{
+    Mapping const mapping = create("Mine")->getDeviceMappings()[0];
+    auto const before = service().getMappingDataRestorePoint(mapping);
+    std::vector<double> values;
+    auto* const module = dynamic_cast<ControlPresetModule*>(&service());
+    auto const listener = module->registerMappingDataValueListener(
+        mapping, 0, [&](QvData::FieldBase const& value) { values.push_back(value.toReal()); });
+    axis().setValue(0.5);
+    EXPECT_THAT(values, ElementsAre(0, 0.5));
+
+    std::unique_ptr<TransferFunctionData> const doubled(
+        TransferFunctionData::createPiecewiseLinearFunction(0, 0, -1, 1, 0, -2, 2));
+    EXPECT_TRUE(service().updateMappingData(mapping, 0, &axis(), levers->getInput("speed"), nullptr, doubled.get()));
+    runFrames();
+    axis().setValue(0.25);
+    EXPECT_EQ(speed(), 0.5);
+
+    EXPECT_TRUE(service().removeMappingData(mapping, 0));
+    runFrames();
+    EXPECT_TRUE(mapping->m_data.empty());
+    EXPECT_TRUE(service().restoreMappingData(mapping, before));
+    EXPECT_FALSE(service().restoreMappingData(mapping, before)) << "it restores once";
+    runFrames();
+    axis().setValue(0.75);
+    EXPECT_EQ(speed(), 0.75);
+}
+
+TEST_F(ControlPresetModuleTest, forgetsRequestsWhoseContentIsGone)
+{
+    Preset const preset = create("Mine");
+    Mapping const mapping = preset->getDeviceMappings()[0];
+    auto source = std::make_unique<QvData::Field<double>>("gone", nullptr);
+    service().updateMappingData(mapping, 0, source.get(), levers->getInput("speed"), nullptr, nullptr);
+    source.reset();
+    runFrames();
+    EXPECT_EQ(mapping->m_data[0].m_source.getValue(), "Outputs.Axis");
+
+    EventData data;
+    data << QvContentID::createUnique() << true;
+    EventManagerInternal::sendEventLocallyImmediately(ControlPresetEvents::kRemoveEvent, data);
+    EXPECT_TRUE(find("Mine"));
+}
+
+TEST_F(ControlPresetModuleTest, takesWhatIsWholeOfATableOfPreferredPresets)
+{
+    Preset const preset = create("Mine");
+    service().saveControlPresetToDataStore(preset);
+    service().setPreferredControlPreset(levers, preset);
+    runFrames();
+    auto const path = folder.directory().file("ControlPresets/PreferredControlPresets").toNativePath();
+    std::ifstream stream(path, std::ios::binary);
+    std::string const whole(std::istreambuf_iterator<char>(stream), {});
+    std::string const lyingCount = whole.substr(0, 4) + "\xff\xff\xff\x7f" + whole.substr(8);
+    std::string const otherVersion = "\x01" + whole.substr(1);
+    struct
+    {
+        std::string bytes;
+        bool isPreferred;
+    } const cases[] = {
+        {whole, true},
+        {lyingCount, true},
+        {otherVersion, false},
+        {whole.substr(0, whole.size() - 1), false},
+        {"", false},
+    };
+    for (auto const& [bytes, isPreferred] : cases) {
+        std::ofstream(path, std::ios::binary) << bytes;
+        start();
+        EXPECT_EQ(service().getPreferredControlPreset(levers).isValid(), isPreferred) << bytes.size();
+    }
+}
+
+TEST_F(ControlPresetModuleTest, replicatesDevicesWhileTheyAreCalibrated)
+{
+    EXPECT_TRUE(service().activateDeviceCalibration());
+    runFrames();
+    EXPECT_TRUE(service().isDeviceCalibrationEnabled());
+    EXPECT_TRUE(service().deactivateDeviceCalibration());
+    runFrames();
+    EXPECT_FALSE(service().isDeviceCalibrationEnabled());
+}
