@@ -1,6 +1,7 @@
 #include "application/ApplicationConfigImplementation.h"
 
 #include "QvData/FieldArrayBase.h"
+#include "QvData/NotificationScope.h"
 #include "application/FeatureSet.h"
 #include "application/QvSimulatorModule.h"
 #include "extensions/IApplicationInternal.h"
@@ -272,10 +273,12 @@ void ApplicationConfigImplementation::onParameterChanged(QvData::FieldBase const
         return;
     }
     std::string const path = parameter.getPath();
-    // Whoever hears of the change of a node may take it out.
+    // Whoever hears of the change of a node may take that out, or the parameter.
+    QvData::NotificationScope const scope(&parameter);
     auto const nodes = m_nodes;
     for (Handle const& node : nodes) {
-        if (QvData::FieldBase* const counterpart = node.getExtension()->findFieldFromPath(path)) {
+        QvData::FieldBase* const counterpart = node.getExtension()->findFieldFromPath(path);
+        if (counterpart && scope.goesOn()) {
             counterpart->copyValue(parameter);
         }
     }

@@ -16,7 +16,8 @@ namespace {
 
 using PointerField = QvData::Field<QvExtension*>;
 /// From a child of the other setup to the extension here that took its settings.
-using Counterparts = std::unordered_map<QvExtension const*, QvExtension*>;
+using Counterparts = std::unordered_map<QvExtension const*, Qv::QvSmartPtr<QvExtension>>;
+using Extensions = std::vector<Qv::QvSmartPtr<QvExtension>>;
 
 void mergeChanges(
     char const* name, QvData::Container const& defaults, QvData::Container const& from, QvData::Container& to)
@@ -35,6 +36,17 @@ void mergeSettings(QvExtension const& from, QvExtension& to)
         mergeChanges("appConfigParamsDiff", *fresh->getParameterContainer(), *from.getParameterContainer(),
             *to.getParameterContainer());
     }
+}
+
+/// Those that take the settings of the other setup's child. Without any it comes over itself, as nodes and seats do.
+Extensions findCounterparts(QvExtension const& child, QvObject const& setup)
+{
+    QvFactoryKey const& key = child.getCreationKey();
+    if (key.uuid.isNull() || implementationAs<ApplicationConfig>(&child) || implementationAs<QvSeat>(&child)) {
+        return {};
+    }
+    auto const found = setup.findExtensionsByKey(key, true);
+    return {found.begin(), found.end()};
 }
 
 void collectPointers(QvData::Container const& container, std::vector<QvData::Reference<PointerField>>& pointers)
@@ -60,7 +72,7 @@ void redirectPointers(QvExtension* top, Counterparts const& counterparts)
     for (auto const& pointer : pointers) {
         auto const counterpart = pointer ? counterparts.find(pointer->getValue()) : counterparts.end();
         if (counterpart != counterparts.end()) {
-            *pointer = counterpart->second;
+            *pointer = counterpart->second.get();
         }
     }
 }
@@ -79,14 +91,11 @@ void ApplicationConfigImplementation::merge(Handle other)
     mergeSettings(*source.getExtension(), *getProxy());
 
     QvObject& target = *getObjectProxy();
-    std::vector<Qv::QvSmartPtr<QvExtension>> moved;
+    Extensions moved;
     Counterparts counterparts;
     for (auto const& child : holdChildren(*source.getObject())) {
-        bool const isMoved = implementationAs<ApplicationConfig>(child.get()) ||
-                             implementationAs<QvSeat>(child.get()) || child->getCreationKey().uuid.isNull();
-        auto const found =
-            isMoved ? Qv::QvArray<QvExtension*>() : target.findExtensionsByKey(child->getCreationKey(), true);
-        for (QvExtension* const counterpart : found) {
+        Extensions const found = findCounterparts(*child, target);
+        for (auto const& counterpart : found) {
             mergeSettings(*child, *counterpart);
             counterparts[child.get()] = counterpart;
         }
