@@ -161,6 +161,12 @@ protected:
         return diary.saved;
     }
 
+    std::string readIndex()
+    {
+        std::ifstream stream(folderOf("lessons").file("index").toNativePath(), std::ios::binary);
+        return std::string(std::istreambuf_iterator<char>(stream), {});
+    }
+
     QvPlatform::Directory folderOf(char const* list) { return folder.directory().directory(list); }
 
     /// The flow in the next frames.
@@ -346,8 +352,7 @@ TEST_F(KeyFrameModuleTest, setsADamagedIndexAside)
     KeyFrame const first = save(list, *diary);
     save(list, *diary);
     auto const index = folderOf("lessons").file("index").toNativePath();
-    std::ifstream stream(index, std::ios::binary);
-    std::string const whole(std::istreambuf_iterator<char>(stream), {});
+    std::string const whole = readIndex();
 
     struct
     {
@@ -439,6 +444,7 @@ TEST_F(KeyFrameModuleTest, keepsTheOldListOrTheNewOneWhenItsProcessIsKilled)
 {
     Qv::QvSmartPtr<Diary> const diary(new Diary);
     for (int round = 0; round < 20; ++round) {
+        std::string const before = readIndex();
         pid_t const process = fork();
         if (process == 0) {
             setenv("KEY_FRAMES", folder.directory().toNativePath().c_str(), 1);
@@ -447,7 +453,7 @@ TEST_F(KeyFrameModuleTest, keepsTheOldListOrTheNewOneWhenItsProcessIsKilled)
                 nullptr);
             _exit(1);
         }
-        runUntil([&] { return folderOf("lessons").files().size() > 3; });
+        runUntil([&] { return readIndex() != before; });
         std::this_thread::sleep_for(std::chrono::milliseconds(3 * round));
         kill(process, SIGKILL);
         waitpid(process, nullptr, 0);
