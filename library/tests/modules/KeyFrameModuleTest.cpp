@@ -201,9 +201,8 @@ TEST_F(KeyFrameModuleTest, bringsValuesFrameAndTimeBack)
         TestContent::pumpOf(pump.get()).temperature = 80;
         KeyFrame const keyFrame = save(list, *diary);
         EXPECT_EQ(list.getKeyFrame(keyFrame.getUuid()).getFrame(), keyFrame.getFrame());
-        while ((*application)->getFrame() < keyFrame.getFrame() + 20) {
-            runFrames(1);
-        }
+        runFrames(20);
+        std::uint32_t const start = (*application)->getFrame();
         auto const flows = record();
 
         TestContent::pumpOf(pump.get()).speed = 1;
@@ -222,7 +221,7 @@ TEST_F(KeyFrameModuleTest, bringsValuesFrameAndTimeBack)
         EXPECT_EQ(restoredTime, keyFrame.getTime());
         EXPECT_EQ(TestContent::pumpOf(pump.get()).speed.getValue(), 5);
         EXPECT_EQ(TestContent::pumpOf(pump.get()).temperature, 80);
-        while ((*application)->getFrame() < keyFrame.getFrame() + 20) {
+        while ((*application)->getFrame() < start) {
             runFrames(1);
         }
         EXPECT_EQ(record(), flows) << "the same next frames as the first time";
