@@ -2,6 +2,7 @@
 #include "events/QvEventDispatcher.h"
 
 #include <benchmark/benchmark.h>
+#include <boost/signals2/signal.hpp>
 
 using QvSim::EventData;
 using QvSim::EventManagerImplementation;
@@ -34,6 +35,28 @@ void sendAndDeliver(benchmark::State& state)
     QvSim::QvEventDispatcher::_enableExternalControl(false);
 }
 
+/// What to compare with: the same listeners called at once, without a queue, an id or other processes.
+void signal(benchmark::State& state)
+{
+    boost::signals2::signal<void(EventData const&)> signal;
+    double sum = 0;
+    signal.connect([&](EventData const& data) {
+        double value = 0;
+        data >> value;
+        sum += value;
+    });
+    EventData data;
+    data << 1.0;
+    for (auto _ : state) {
+        for (int i = 0; i < state.range(0); ++i) {
+            signal(EventData(data));
+        }
+    }
+    benchmark::DoNotOptimize(sum);
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+
 BENCHMARK(sendAndDeliver)->Arg(1)->Arg(100);
+BENCHMARK(signal)->Arg(1)->Arg(100);
 
 } // namespace

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "Qv/QvWeakPtr.h"
 #include "QvPlatform/Mutex.h"
 #include "events/EventManager.h"
 #include "events/QvSimEventListener.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <map>
 #include <vector>
@@ -44,13 +44,21 @@ public:
 
 private:
     class EventCallback;
-    struct Snapshot;
-    using Callbacks = std::vector<Qv::QvWeakPtr<EventCallback>>;
+    struct Registration;
+
+    /// The callbacks of one event, in the order of their registration; dead ones stay for a while.
+    struct Registrations
+    {
+        void add(Registration registration);
+        void cleanUp();
+
+        std::vector<Registration> entries;
+        std::size_t nextCleanUp = 0;
+    };
 
     void listenEvent(QvSimEvent const& event) override;
-    void takeSnapshot(EventId id, Snapshot& snapshot);
 
-    std::map<EventId, Callbacks> m_callbacks;
+    std::map<EventId, Registrations> m_registrations;
     QvPlatform::Mutex m_mutex;
     EventListener m_ownListener;
 };

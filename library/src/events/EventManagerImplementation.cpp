@@ -6,6 +6,7 @@
 #include "events/QvEventDispatcher.h"
 #include "events/QvSimEvent.h"
 #include "events/QvSimEventID.h"
+#include "extensions/CallPlugin.h"
 
 #include <boost/container/small_vector.hpp>
 
@@ -26,45 +27,58 @@ public:
 
     void call(EventData const& data) const
     {
-        try {
-            m_callback(data);
-        } catch (std::exception const& error) {
-            Qv::LogWarn("EventManager: Exception thrown when processing event '%s': %s.\n", getName(), error.what());
-        } catch (...) {
-            Qv::LogWarn("EventManager: Unhandled exception thrown when processing event '%s'.\n", getName());
-        }
+        static constexpr PluginFault kFault{Qv::LogWarn,
+            "EventManager: Exception thrown when processing event '%s': %s.\n",
+            "EventManager: Unhandled exception thrown when processing event '%s'.\n"};
+        callPlugin(
+            kFault, [&] { m_callback(data); }, *this);
     }
 
-private:
-    char const* getName() const { return QvSimEventID::getName(m_id.getValue()).c_str(); }
+    std::string const& getName() const { return QvSimEventID::getName(m_id.getValue()); }
 
+private:
     EventId m_id;
     Callback m_callback;
 };
 
-/// The callbacks that are registered when a delivery begins.
-struct EventManagerImplementation::Snapshot
+/// Observes a callback as a weak pointer does, but costs no memory and can be copied while the callback dies.
+struct EventManagerImplementation::Registration
 {
-    /// Observes a callback as a weak pointer does, but costs no memory.
-    struct Entry
-    {
-        std::shared_ptr<Qv::QvRefCount::RefCountData> block;
-        EventCallback* callback;
+    bool isLive() const { return !block->isDeleted(); }
 
-        /// Null when the last handle has gone meanwhile.
-        Qv::QvSmartPtr<EventCallback> lock() const
-        {
-            Qv::QvSmartPtr<EventCallback> held;
-            if (block->ref()) {
-                held = callback;
-                block->unref();
-            }
-            return held;
+    /// Does nothing once the last handle has gone.
+    void call(EventData const& data) const
+    {
+        if (block->ref()) {
+            // Taken over from ref(): a handle that goes during the call leaves the callback whole.
+            std::unique_ptr<Qv::QvRefCount::RefCountData, Unref> const held(block.get());
+            callback->call(data);
         }
+    }
+
+    struct Unref
+    {
+        void operator()(Qv::QvRefCount::RefCountData* counted) const { counted->unref(); }
     };
 
-    boost::container::small_vector<Entry, 8> entries;
+    std::shared_ptr<Qv::QvRefCount::RefCountData> block;
+    EventCallback* callback;
 };
+
+/// Drops the dead ones now and then, so that each costs the same however many there are.
+void EventManagerImplementation::Registrations::add(Registration registration)
+{
+    if (entries.size() >= nextCleanUp) {
+        cleanUp();
+    }
+    entries.push_back(std::move(registration));
+}
+
+void EventManagerImplementation::Registrations::cleanUp()
+{
+    std::erase_if(entries, [](Registration const& entry) { return !entry.isLive(); });
+    nextCleanUp = std::max<std::size_t>(16, 2 * entries.size());
+}
 
 namespace {
 
@@ -100,7 +114,7 @@ EventManagerImplementation::~EventManagerImplementation()
 {
     m_ownListener.unregister();
     std::lock_guard const lock(m_mutex);
-    for (auto const& [id, callbacks] : m_callbacks) {
+    for (auto const& [id, registrations] : m_registrations) {
         QvEventDispatcher::unregisterListener(id.getValue(), this);
     }
 }
@@ -109,10 +123,9 @@ EventListener EventManagerImplementation::registerListener(EventId id, Callback 
 {
     Qv::QvSmartPtr<EventCallback> const record(new EventCallback(id, std::move(callback)));
     std::lock_guard const lock(m_mutex);
-    Callbacks& callbacks = m_callbacks[id];
-    bool const isFirst = callbacks.empty();
-    std::erase_if(callbacks, [](auto const& entry) { return !entry.valid(); });
-    callbacks.emplace_back(record);
+    Registrations& registrations = m_registrations[id];
+    bool const isFirst = registrations.entries.empty();
+    registrations.add({record->_getRefCountData(), record.get()});
     if (isFirst) {
         QvEventDispatcher::registerListener(id.getValue(), this);
     }
@@ -121,37 +134,26 @@ EventListener EventManagerImplementation::registerListener(EventId id, Callback 
 
 void EventManagerImplementation::listenEvent(QvSimEvent const& event)
 {
-    Snapshot snapshot;
-    takeSnapshot(EventId(event.ID()), snapshot);
+    boost::container::small_vector<Registration, 8> snapshot;
+    {
+        std::lock_guard const lock(m_mutex);
+        auto const found = m_registrations.find(EventId(event.ID()));
+        if (found == m_registrations.end()) {
+            return;
+        }
+        found->second.cleanUp();
+        std::vector<Registration> const& entries = found->second.entries;
+        if (entries.empty()) {
+            m_registrations.erase(found);
+            QvEventDispatcher::unregisterListener(event.ID(), this);
+            return;
+        }
+        snapshot.assign(entries.begin(), entries.end());
+    }
     LentPayload const payload(event.m_payload);
-    for (Snapshot::Entry const& entry : snapshot.entries) {
-        if (auto const callback = entry.lock()) {
-            payload.data._rewind();
-            callback->call(payload.data);
-        }
-    }
-}
-
-void EventManagerImplementation::takeSnapshot(EventId id, Snapshot& snapshot)
-{
-    // A callback whose last handle goes just now dies behind the lock: what it holds may need locks of its own.
-    boost::container::small_vector<Qv::QvSmartPtr<EventCallback>, 8> held;
-    std::lock_guard const lock(m_mutex);
-    auto const found = m_callbacks.find(id);
-    if (found == m_callbacks.end()) {
-        return;
-    }
-    std::erase_if(found->second, [](auto const& entry) { return !entry.valid(); });
-    if (found->second.empty()) {
-        m_callbacks.erase(found);
-        QvEventDispatcher::unregisterListener(id.getValue(), this);
-        return;
-    }
-    for (auto const& entry : found->second) {
-        if (auto callback = entry.lock()) {
-            snapshot.entries.push_back({callback->_getRefCountData(), callback.get()});
-            held.push_back(std::move(callback));
-        }
+    for (Registration const& registration : snapshot) {
+        payload.data._rewind();
+        registration.call(payload.data);
     }
 }
 

@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <ctime>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -93,6 +94,22 @@ TEST_F(EventManagerTest, CallbacksMayChangeTheRegistrations)
     send(1);
     send(2);
     EXPECT_EQ(m_heard, "own l2");
+}
+
+/// Each costs the same however many there are. Looking through all of them each time would take far longer.
+TEST_F(EventManagerTest, ManyCallbacksOfOneEventRegisterAndGo)
+{
+    constexpr int kCallbacks = 50000;
+    std::clock_t const start = std::clock();
+    int heard = 0;
+    std::vector<EventListener> listeners;
+    for (int i = 0; i < kCallbacks; ++i) {
+        listeners.push_back(m_manager.registerListener(m_id, [&](EventData const&) { ++heard; }));
+        m_manager.registerListener(m_id, note('x')).unregister();
+    }
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+    send(1);
+    EXPECT_EQ(heard, kCallbacks);
 }
 
 TEST_F(EventManagerTest, ACallbackThatThrowsIsLoggedAndTheNextOneRuns)
