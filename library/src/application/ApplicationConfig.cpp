@@ -6,6 +6,7 @@
 #include "application/QvApplication.h"
 #include "application/RemoteAccessManager.h"
 #include "extensions/QvExtensionFactory.h"
+#include "extensions/TypeUuids.h"
 #include "files/QvResourceManager.h"
 #include "modules/KeyFrameManager.h"
 #include "monitoring/Profiler.h"
@@ -28,7 +29,7 @@ extern "C" char const* GetPluginBuildInfo()
 namespace QvSim {
 
 QvFactoryKey const ApplicationConfig::kFactoryKey{
-    QvUuid("D77ED27D-D486-4D73-8433-6B258F638707"), "Application", "Setup", "QvFoundationPlugin"};
+    QvUuid(TypeUuids::kSetup), "Application", "Setup", "QvFoundationPlugin"};
 
 namespace {
 

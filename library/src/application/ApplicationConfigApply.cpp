@@ -9,6 +9,7 @@
 #include "application/RemoteAccessManager.h"
 #include "distribution/NetworkConfiguration.h"
 #include "events/EventData.h"
+#include "extensions/TypeUuids.h"
 #include "modules/KeyFrameManager.h"
 #include "monitoring/Profiler.h"
 #include "stations/IDevice.h"
@@ -25,8 +26,8 @@ using Modules = Qv::QvArray<ApplicationConfig::Module>;
 using Extensions = Qv::QvArray<Qv::QvSmartPtr<QvExtension>>;
 
 // Both come from plug-ins.
-QvUuid const kGraphicsModule("bf5b2902-675c-5b1d-b7f7-88d16c78db5a");
-QvUuid const kDynamicsEngine("3a6c7474-6a01-5f06-ac36-c3a0d7cad4bf");
+QvUuid const kGraphicsModule(TypeUuids::kGraphicsModule);
+QvUuid const kDynamicsEngine(TypeUuids::kDynamicsEngine);
 
 /// What is applied: a copy of the main setup and the node in it, if there is one. Their content moves into the
 /// application.

@@ -9,6 +9,7 @@
 #include "distribution/NetworkConfiguration.h"
 #include "extensions/IApplicationSequence.h"
 #include "extensions/IAutoManaged.h"
+#include "extensions/TypeUuids.h"
 #include "monitoring/IProfilingDataCollector.h"
 #include "monitoring/SystemProcessesMonitor.h"
 #include "training/Equipment.h"
@@ -39,7 +40,7 @@ std::vector<QvFactoryKey> makeManagedKeys()
 {
     return {
         QvContent::Scene::kFactoryKey,
-        {QvUuid("A1925E56-1A20-4056-A71F-0C9044E65102"), "Dynamics", "Mechanism", "QvDynamicsPlugin"},
+        {QvUuid(TypeUuids::kMechanism), "Dynamics", "Mechanism", "QvDynamicsPlugin"},
         SystemProcessesMonitor::kInternalFactoryKey,
         QvContent::Equipment::kFactoryKey,
         QvContent::SubEquipmentType::kFactoryKey,

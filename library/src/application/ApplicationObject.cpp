@@ -24,6 +24,7 @@
 #include "events/QvEventDispatcher.h"
 #include "extensions/QvExtensionFactory.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "extensions/TypeUuids.h"
 #include "modules/ConfigurationModule.h"
 #include "modules/KeyFrameModule.h"
 #include "monitoring/MetricsManagerImplementation.h"
@@ -52,16 +53,15 @@ QvFactoryKey const ApplicationObject::kInternalFactoryKey{
 namespace {
 
 QvFactoryKey const kRemoteAccessKey{
-    QvUuid("3DE748B9-23A3-4CF5-9997-DD8B470ACEE3"), "Application", "Remote Access Module", "QvRemoteAccessPlugin"};
-QvFactoryKey const kPython3Key{
-    QvUuid("39A21E59-DE88-447F-B7BC-82138716D158"), "Scripting", "Python 3 Module", "QuorinPythonPlugin"};
+    QvUuid(TypeUuids::kRemoteAccessModule), "Application", "Remote Access Module", "QvRemoteAccessPlugin"};
+QvFactoryKey const kPython3Key{QvUuid(TypeUuids::kPython3Module), "Scripting", "Python 3 Module", "QuorinPythonPlugin"};
 
 /// All processes reach the file managers of the others by it.
 QvContentID const kFileManagerID = QvContentID::createFromUuid(QvUuid("7625BFDC-FCD1-4B5A-B74C-D1B1FAEBBC5A"));
 
 // The modules with a special part in the application come from plug-ins.
-QvUuid const kDynamicsEngine("3a6c7474-6a01-5f06-ac36-c3a0d7cad4bf");
-QvUuid const kGraphicsModule("bf5b2902-675c-5b1d-b7f7-88d16c78db5a");
+QvUuid const kDynamicsEngine(TypeUuids::kDynamicsEngine);
+QvUuid const kGraphicsModule(TypeUuids::kGraphicsModule);
 
 /// With this type, modules that are added to the application are not offered its content.
 constexpr int kTypeWithoutContent = 2;

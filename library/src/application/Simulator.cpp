@@ -1,6 +1,7 @@
 #include "application/Simulator.h"
 
 #include "QvPlatform/Directory.h"
+#include "extensions/TypeUuids.h"
 #include "objects/QvObject.h"
 
 #include <algorithm>
@@ -8,7 +9,7 @@
 namespace QvSim {
 
 QvFactoryKey const Simulator::kFactoryKey{
-    QvUuid("73493879-28C8-4FA4-BFAB-C21ACF08CBF7"), "Application", "Simulator", "QvFoundationPlugin"};
+    QvUuid(TypeUuids::kSimulator), "Application", "Simulator", "QvFoundationPlugin"};
 
 std::string const Simulator::kDefaultDataStorePath =
     QvPlatform::Directory(QvPlatform::Directory::kHome).directory("Documents/Ostrim/").toUniversalPath();

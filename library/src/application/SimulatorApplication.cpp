@@ -1,11 +1,12 @@
 #include "application/SimulatorApplication.h"
 
 #include "QvData/RegisterInterfaceFieldType.h"
+#include "extensions/TypeUuids.h"
 
 namespace QvSim {
 
 QvFactoryKey const SimulatorApplication::kFactoryKey{
-    QvUuid("D2008ACA-9406-46E7-A36C-10530D6FC635"), "Application", "SimulatorApplication", "QvFoundationPlugin"};
+    QvUuid(TypeUuids::kSimulatorApplication), "Application", "SimulatorApplication", "QvFoundationPlugin"};
 
 namespace {
 

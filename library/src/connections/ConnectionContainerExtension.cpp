@@ -6,13 +6,14 @@
 #include "connections/ConnectionHierarchyValidator.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvWeakInterface.h"
+#include "extensions/TypeUuids.h"
 #include "objects/ExtensionTree.h"
 #include "objects/QvObject.h"
 
 namespace QvContent {
 
 QvSim::QvFactoryKey const ConnectionContainerExtension::kFactoryKey{
-    QvSim::QvUuid("9D11BBF0-6C2D-4028-B9A5-E02D28AAA907"), "Content", "Connections", "QvFoundationPlugin"};
+    QvSim::QvUuid(QvSim::TypeUuids::kConnections), "Content", "Connections", "QvFoundationPlugin"};
 
 namespace {
 

@@ -3,13 +3,14 @@
 #include "Qv/QvEnum.h"
 #include "QvPlatform/Log.h"
 #include "extensions/QvExtension.h"
+#include "extensions/TypeUuids.h"
 
 #include <cstdio>
 
 namespace QvSim {
 
 QvFactoryKey const NetworkConfiguration::kFactoryKey{
-    QvUuid("a4a1d9c2-dddc-559a-8da3-7075cd2efc0c"), "Network", "Configuration", "QvSimNetworkOpenDDS"};
+    QvUuid(TypeUuids::kNetworkConfiguration), "Network", "Configuration", "QvSimNetworkOpenDDS"};
 
 namespace {
 

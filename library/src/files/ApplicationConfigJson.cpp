@@ -10,6 +10,7 @@
 #include "archives/json_iarchive.h"
 #include "extensions/QvExtensionFactory.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "extensions/TypeUuids.h"
 #include "files/ApplicationConfigSerializer.h"
 #include "files/QvFile.h"
 #include "files/QvResourceManager.h"
@@ -40,7 +41,7 @@ constexpr char kKeyFrameLists[] = "Global Key Frame Lists Path";
 /// When whole objects are loaded.
 constexpr int kLoadObjects = 1000;
 
-QvUuid const kSlaveModule("55425c73-43d9-5a99-a68b-3005a35cd11c");
+QvUuid const kSlaveModule(TypeUuids::kSlave);
 QvUuid const kSequenceModule("550EC70B-2724-48DE-B394-FCB997004F68");
 QvUuid const kKeyFrameModule("17347254-D522-48B0-965B-CB39693BDB73");
 

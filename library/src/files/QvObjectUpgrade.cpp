@@ -5,6 +5,7 @@
 #include "QvPlatform/QvVersion.h"
 #include "extensions/QvExtensionFactory.h"
 #include "extensions/QvSmartInterface.h"
+#include "extensions/TypeUuids.h"
 #include "files/ApplicationConfigSerializer.h"
 #include "files/ILoadSave.h"
 #include "files/QvObjectSerializer.h"
@@ -21,9 +22,9 @@ using QvPersistence::QvFile;
 namespace {
 
 QvFactoryKey const kMaterialTableKey{
-    QvUuid("278b2748-90c2-5b5e-9aab-fa8c44bd4c82"), "Dynamics", "Material Table", "QvDynamicsPlugin"};
+    QvUuid(TypeUuids::kMaterialTable), "Dynamics", "Material Table", "QvDynamicsPlugin"};
 QvFactoryKey const kMaterialSerializerKey{
-    QvUuid("FD8189E2-A32F-4156-B324-37ADFA8C7D24"), "Internal", "MaterialSerializer", "QvDynamicsPlugin"};
+    QvUuid(TypeUuids::kMaterialSerializer), "Internal", "MaterialSerializer", "QvDynamicsPlugin"};
 
 constexpr char kSetupEnding[] = ".qvc";
 constexpr char kCouldNotLoad[] = "Could not load file";

@@ -8,6 +8,7 @@
 #include "QvPlatform/Log.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "extensions/TypeUuids.h"
 #include "objects/QvObject.h"
 
 #include <algorithm>
@@ -20,7 +21,7 @@ using QvSim::implementationAs;
 using QvSim::QvExtension;
 
 QvSim::QvFactoryKey const Configuration::kFactoryKey{
-    QvSim::QvUuid("{48e129a4-935b-4ead-8d55-6cb58c6bad92}"), "Simulation", "Configuration", "QvFoundationPlugin"};
+    QvSim::QvUuid(QvSim::TypeUuids::kConfiguration), "Simulation", "Configuration", "QvFoundationPlugin"};
 
 namespace {
 

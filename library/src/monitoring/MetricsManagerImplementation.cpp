@@ -6,6 +6,7 @@
 #include "application/QvApplication.h"
 #include "events/EventManagerInternal.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "extensions/TypeUuids.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
 
@@ -29,8 +30,7 @@ EventId const MetricsManagerImplementation::kMetricsEnableCollection =
 namespace {
 
 /// The extensions of the plug-in whose inputs are the metrics.
-QvFactoryKey const kMetricsKey{
-    QvUuid("{D9D96672-72E2-42F5-80D5-BEA1FE3D3A84}"), "Simulation", "Metrics", "QvSimMetrics"};
+QvFactoryKey const kMetricsKey{QvUuid(TypeUuids::kMetrics), "Simulation", "Metrics", "QvSimMetrics"};
 
 EventId const kMetricsCountChanged = EventManagerInternal::createInternalEventId("Metrics: Metrics count changed");
 

@@ -5,6 +5,7 @@
 #include "application/QvApplication.h"
 #include "events/EventManager.h"
 #include "extensions/ImplementationAs.h"
+#include "extensions/TypeUuids.h"
 #include "monitoring/QvProfiler.h"
 #include "monitoring/QvProfilerImpl.h"
 #include "monitoring/QvScopedProfilingSection.h"
@@ -39,9 +40,9 @@ EventId activateEvent()
 bool isIndispensable(QvExtension const& extension)
 {
     static QvUuid const types[] = {
-        QvUuid("48e129a4-935b-4ead-8d55-6cb58c6bad92"),
-        QvUuid("2e28c388-82a6-4942-a147-fc25e50485cc"),
-        QvUuid("2af5f045-d4e6-495a-acba-567a455b6c54"),
+        QvUuid(TypeUuids::kConfiguration),
+        QvUuid(TypeUuids::kRole),
+        QvUuid(TypeUuids::kSeat),
     };
     return std::find(std::begin(types), std::end(types), extension.getCreationKey().uuid) != std::end(types);
 }

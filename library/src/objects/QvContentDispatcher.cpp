@@ -6,6 +6,7 @@
 #include "extensions/ISimulatorModule.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/QvSmartInterface.h"
+#include "extensions/TypeUuids.h"
 #include "objects/ExtensionTree.h"
 #include "objects/IContent.h"
 #include "objects/IObject.h"
@@ -22,8 +23,8 @@ namespace QvSim {
 
 namespace {
 
-QvUuid const kConfigurationType("48e129a4-935b-4ead-8d55-6cb58c6bad92");
-QvUuid const kRoleType("2e28c388-82a6-4942-a147-fc25e50485cc");
+QvUuid const kConfigurationType(TypeUuids::kConfiguration);
+QvUuid const kRoleType(TypeUuids::kRole);
 
 /// Configurations and roles speak of the other children, so the modules receive them after those.
 int groupOf(QvExtension const& extension)

@@ -10,6 +10,7 @@
 #include "application/SimulatorMonitor.h"
 #include "events/EventManagerInternal.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "extensions/TypeUuids.h"
 #include "files/QvObjectSerializer.h"
 #include "monitoring/QvScopedProfilingSection.h"
 #include "objects/IMobile.h"
@@ -29,7 +30,7 @@ namespace {
 /// The name of the instances that are not in use. The application numbers them.
 constexpr char kPoolObjectName[] = "__pool_object__";
 
-QvUuid const kMechanismType("A1925E56-1A20-4056-A71F-0C9044E65102");
+QvUuid const kMechanismType(TypeUuids::kMechanism);
 
 EventData makePreLoadPayload(QvPlatform::File const& file, std::vector<QvContentID> const& ids)
 {

@@ -4,6 +4,7 @@
 #include "QvPlatform/ThreadPool.h"
 #include "extensions/QvExtensionFactory.h"
 #include "extensions/QvSmartInterface.h"
+#include "extensions/TypeUuids.h"
 #include "modules/Configuration.h"
 #include "state/QvExtensionState.h"
 
@@ -38,7 +39,7 @@ using QvContent::Configuration;
 
 /// The interpreter behind these extensions runs on the simulation thread only.
 QvFactoryKey const kPythonScriptingKey{
-    QvUuid("723526ba-8f84-54e7-84a9-1be34d842ef3"), "Scripting", "Dynamics Python", "QvSimPython"};
+    QvUuid(TypeUuids::kDynamicsPython), "Scripting", "Dynamics Python", "QvSimPython"};
 
 /// The priority that configurations report.
 constexpr std::int32_t kConfigurationPriority = 1;

@@ -1,12 +1,13 @@
 #include "stations/ControlInterface.h"
 
 #include "QvData/Container.h"
+#include "extensions/TypeUuids.h"
 #include "objects/QvObject.h"
 
 namespace QvContent {
 
 QvSim::QvFactoryKey const ControlInterface::kFactoryKey{
-    QvSim::QvUuid("{0659B31B-2423-4FAD-82CC-BDB597F1706B}"), "Content", "ControlInterface", "QvFoundationPlugin"};
+    QvSim::QvUuid(QvSim::TypeUuids::kControlInterface), "Content", "ControlInterface", "QvFoundationPlugin"};
 
 ControlInterface::ControlInterface(QvSim::QvObject* proxy)
     : IObject(proxy, 0)

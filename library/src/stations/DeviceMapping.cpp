@@ -2,6 +2,7 @@
 
 #include "QvData/FieldArray.inl"
 #include "extensions/QvExtension.h"
+#include "extensions/TypeUuids.h"
 #include "objects/QvObject.h"
 #include "stations/ControlPreset.h"
 
@@ -16,7 +17,7 @@ Qv::QvID const DeviceMapping::Data::kDeviceIsSourceID("Device is source");
 Qv::QvID const DeviceMapping::Data::kTransferFunctionDataID("TransferFunctionData");
 
 QvFactoryKey const DeviceMapping::kFactoryKey{
-    QvUuid("35180985-96A4-421A-B5CC-73E1F40CDB24"), "Application", "DeviceMapping", "QvFoundationPlugin"};
+    QvUuid(TypeUuids::kDeviceMapping), "Application", "DeviceMapping", "QvFoundationPlugin"};
 
 DeviceMapping::Data::Data(Qv::QvID const& id, QvData::Container* parent)
     : Container(id, parent)

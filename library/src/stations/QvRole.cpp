@@ -2,17 +2,17 @@
 
 #include "ExtensionPointers.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "extensions/TypeUuids.h"
 #include "objects/QvObject.h"
 
 namespace QvSim {
 
-QvFactoryKey const QvRole::kFactoryKey{
-    QvUuid("2e28c388-82a6-4942-a147-fc25e50485cc"), "Simulation", "Role", "QvFoundationPlugin"};
+QvFactoryKey const QvRole::kFactoryKey{QvUuid(TypeUuids::kRole), "Simulation", "Role", "QvFoundationPlugin"};
 
 namespace {
 
-QvUuid const kMechanism("A1925E56-1A20-4056-A71F-0C9044E65102");
-QvUuid const kScene("CB0B453A-390E-4BBD-A6BE-69563841E94A");
+QvUuid const kMechanism(TypeUuids::kMechanism);
+QvUuid const kScene(TypeUuids::kScene);
 
 /// Null when there is none of that type.
 QvObject const* ownerOfType(QvExtension const& extension, QvUuid const& type)

@@ -3,6 +3,7 @@
 #include "ExtensionPointers.h"
 #include "Qv/AllSteps.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "extensions/TypeUuids.h"
 #include "objects/QvContentDispatcher.h"
 #include "objects/QvContentRegistry.h"
 #include "stations/QvRole.h"
@@ -11,8 +12,7 @@
 
 namespace QvSim {
 
-QvFactoryKey const QvSeat::kFactoryKey{
-    QvUuid("2af5f045-d4e6-495a-acba-567a455b6c54"), "Simulation", "Seat", "QvFoundationPlugin"};
+QvFactoryKey const QvSeat::kFactoryKey{QvUuid(TypeUuids::kSeat), "Simulation", "Seat", "QvFoundationPlugin"};
 
 namespace {
 

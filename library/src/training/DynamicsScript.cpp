@@ -2,11 +2,12 @@
 
 #include "QvData/Container.h"
 #include "extensions/QvExtension.h"
+#include "extensions/TypeUuids.h"
 
 namespace QvSim {
 
 QvFactoryKey const DynamicsScript::kFactoryKey{
-    QvUuid("{DC93F40B-8141-4C75-928C-B06A2EDA2963}"), "Scripting", "Dynamics Script Extension", "QuorinPythonPlugin"};
+    QvUuid(TypeUuids::kDynamicsScript), "Scripting", "Dynamics Script Extension", "QuorinPythonPlugin"};
 
 DynamicsScript::DynamicsScript(QvExtension* proxy, int version)
     : IExtension(proxy, version)

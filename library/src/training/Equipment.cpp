@@ -1,12 +1,13 @@
 #include "training/Equipment.h"
 
 #include "ContentTexts.h"
+#include "extensions/TypeUuids.h"
 #include "objects/IHierarchyView.h"
 
 namespace QvContent {
 
 QvSim::QvFactoryKey const Equipment::kFactoryKey{
-    QvSim::QvUuid("DE8E2C90-D450-4E32-A6A8-EE023A4F21B5"), "Content", "Equipment", "QvFoundationPlugin"};
+    QvSim::QvUuid(QvSim::TypeUuids::kEquipment), "Content", "Equipment", "QvFoundationPlugin"};
 
 Equipment::Equipment(QvSim::QvObject* proxy)
     : IObject(proxy, 0)

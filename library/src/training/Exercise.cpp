@@ -1,12 +1,13 @@
 #include "training/Exercise.h"
 
 #include "ContentTexts.h"
+#include "extensions/TypeUuids.h"
 #include "training/ExerciseList.h"
 
 namespace QvContent {
 
 QvSim::QvFactoryKey const Exercise::kFactoryKey{
-    QvSim::QvUuid("FC844EC2-6269-4E23-A924-2D168037E226"), "Content", "Exercise", "QvFoundationPlugin"};
+    QvSim::QvUuid(QvSim::TypeUuids::kExercise), "Content", "Exercise", "QvFoundationPlugin"};
 
 namespace {
 

@@ -1,12 +1,13 @@
 #include "training/ExerciseList.h"
 
 #include "ContentTexts.h"
+#include "extensions/TypeUuids.h"
 #include "objects/IHierarchyView.h"
 
 namespace QvContent {
 
 QvSim::QvFactoryKey const ExerciseList::kFactoryKey{
-    QvSim::QvUuid("E1923F66-EECE-45D3-AFE8-FD3E255F6AED"), "Content", "ExerciseList", "QvFoundationPlugin"};
+    QvSim::QvUuid(QvSim::TypeUuids::kExerciseList), "Content", "ExerciseList", "QvFoundationPlugin"};
 
 ExerciseList::ExerciseList(QvSim::QvObject* proxy)
     : IObject(proxy, 0)

@@ -1,9 +1,11 @@
 #include "training/Material.h"
 
+#include "extensions/TypeUuids.h"
+
 namespace QvDynamics {
 
 QvSim::QvFactoryKey const Material::kFactoryKey(
-    QvSim::QvUuid("CE743BF3-0348-4D77-A383-6E5F59742808"), "Dynamics", "Material", "QvDynamicsPlugin");
+    QvSim::QvUuid(QvSim::TypeUuids::kMaterial), "Dynamics", "Material", "QvDynamicsPlugin");
 
 Material::Material(QvSim::QvExtension* proxy, int version)
     : IExtension(proxy, version)

@@ -9,6 +9,7 @@
 #include "extensions/QvExtensionSorter.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/QvWeakInterface.h"
+#include "extensions/TypeUuids.h"
 
 #include <algorithm>
 #include <memory>
@@ -19,7 +20,7 @@ using QvContent::ConnectionData;
 using QvData::FieldBase;
 
 QvFactoryKey const QvQHLInterface::kFactoryKey{
-    QvUuid("51A92D19-ABCB-41FD-AE79-7F1EAAFDCE47"), "Simulation", "QHLInterface", "QvFoundationPlugin"};
+    QvUuid(TypeUuids::kHighLevelInterface), "Simulation", "QHLInterface", "QvFoundationPlugin"};
 
 namespace {
 

@@ -1,12 +1,13 @@
 #include "training/SubEquipment.h"
 
 #include "ContentTexts.h"
+#include "extensions/TypeUuids.h"
 #include "training/SubEquipmentType.h"
 
 namespace QvContent {
 
 QvSim::QvFactoryKey const SubEquipment::kFactoryKey{
-    QvSim::QvUuid("5ED65D41-C168-483F-8C4B-9C57598E9262"), "Content", "SubEquipment", "QvFoundationPlugin"};
+    QvSim::QvUuid(QvSim::TypeUuids::kSubEquipment), "Content", "SubEquipment", "QvFoundationPlugin"};
 
 namespace {
 

@@ -1,12 +1,13 @@
 #include "training/SubEquipmentType.h"
 
 #include "ContentTexts.h"
+#include "extensions/TypeUuids.h"
 #include "objects/IHierarchyView.h"
 
 namespace QvContent {
 
 QvSim::QvFactoryKey const SubEquipmentType::kFactoryKey{
-    QvSim::QvUuid("CEACF2F7-3351-4CC6-990D-B62AC822B699"), "Content", "SubEquipmentType", "QvFoundationPlugin"};
+    QvSim::QvUuid(QvSim::TypeUuids::kSubEquipmentType), "Content", "SubEquipmentType", "QvFoundationPlugin"};
 
 SubEquipmentType::SubEquipmentType(QvSim::QvObject* proxy)
     : IObject(proxy, 0)
