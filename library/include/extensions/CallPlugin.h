@@ -1,15 +1,15 @@
 #pragma once
 
-#include "Qv/QvBase.h"
 #include "QvPlatform/Log.h"
 
 #include <exception>
+#include <type_traits>
 #include <utility>
 
 namespace QvSim {
 
 /// How to report what plug-in code throws: the level, a message for standard exceptions and one for all others. Both
-/// name the given objects in their order; the first one ends with the exception's text.
+/// tell the arguments of the call in their order; the first one ends with the exception's text.
 struct PluginFault
 {
     void (*log)(char const* format, ...);
@@ -17,19 +17,50 @@ struct PluginFault
     char const* unknownMessage;
 };
 
-/// Calls plug-in code. What it throws is logged and ends here; the answer is then false.
-template <class Call, class... Named>
-bool callPlugin(PluginFault const& fault, Call&& call, Named const&... named)
+namespace implementation {
+
+/// Objects are told by their names, texts and numbers as they are.
+template <class T>
+auto toMessageArgument(T const& argument)
+{
+    if constexpr (requires { argument.getName(); }) {
+        static_assert(std::is_reference_v<decltype(argument.getName())>, "the name has to outlive this call");
+        return argument.getName().c_str();
+    } else {
+        return argument;
+    }
+}
+
+} // namespace implementation
+
+/// Calls plug-in code. What it throws ends here: `report` hears the text of a standard exception, or null, and the
+/// answer is false.
+template <class Call, class Report>
+requires std::is_invocable_v<Report const&, char const*>
+bool callPlugin(Call&& call, Report const& report)
 {
     try {
         std::forward<Call>(call)();
         return true;
     } catch (std::exception const& exception) {
-        fault.log(fault.exceptionMessage, named.getName().c_str()..., exception.what());
+        report(exception.what());
     } catch (...) {
-        fault.log(fault.unknownMessage, named.getName().c_str()...);
+        report(nullptr);
     }
     return false;
+}
+
+/// The same with a report to the log.
+template <class Call, class... Arguments>
+bool callPlugin(PluginFault const& fault, Call&& call, Arguments const&... arguments)
+{
+    return callPlugin(std::forward<Call>(call), [&](char const* exceptionText) {
+        if (exceptionText) {
+            fault.log(fault.exceptionMessage, implementation::toMessageArgument(arguments)..., exceptionText);
+        } else {
+            fault.log(fault.unknownMessage, implementation::toMessageArgument(arguments)...);
+        }
+    });
 }
 
 } // namespace QvSim

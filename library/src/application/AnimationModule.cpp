@@ -3,6 +3,7 @@
 #include "QvPlatform/Log.h"
 #include "application/CreateInternal.h"
 #include "application/QvApplication.h"
+#include "extensions/CallPlugin.h"
 #include "extensions/QvExtensionSorter.h"
 
 namespace QvSim {
@@ -79,20 +80,14 @@ void AnimationModule::animate(eApplicationMode mode, char const* hookName, void 
         return;
     }
     _makeSureAnimationsAreSorted();
+    static constexpr PluginFault kFault{Qv::LogWarn, "AnimationModule: fatal error in '%s' %s() [%s]\n",
+        "AnimationModule: unhandled exception in '%s' %s()\n"};
     // What the hooks add is called at once. Extensions leave their owners between the walks only, so they live on here.
     for (std::size_t i = 0; i < m_animations.size(); ++i) {
-        IAnimation* const animation = m_animations[i].get();
-        QvExtension const* const extension = m_animations[i].getExtension();
-        if (!animation) {
-            continue;
-        }
-        try {
-            (animation->*hook)();
-        } catch (std::exception const& error) {
-            Qv::LogWarn("AnimationModule: fatal error in '%s' %s() [%s]\n", extension->getName().c_str(), hookName,
-                error.what());
-        } catch (...) {
-            Qv::LogWarn("AnimationModule: unhandled exception in '%s' %s()\n", extension->getName().c_str(), hookName);
+        if (IAnimation* const animation = m_animations[i].get()) {
+            QvExtension const& extension = *m_animations[i].getExtension();
+            callPlugin(
+                kFault, [&] { (animation->*hook)(); }, extension, hookName);
         }
     }
 }

@@ -5,6 +5,7 @@
 #include "QvPlatform/QvThread.h"
 #include "application/ApplicationContextStaticHack.h"
 #include "application/ExecuteLaterManager.h"
+#include "extensions/CallPlugin.h"
 
 #include <mutex>
 #include <utility>
@@ -160,13 +161,10 @@ void ApplicationContext::executeLater(std::function<void()> function) const
             return;
         }
     }
-    try {
-        function();
-    } catch (std::exception const& error) {
-        Qv::LogWarn("ApplicationContext: Exception thrown when executing a function: %s.\n", error.what());
-    } catch (...) {
-        Qv::LogWarn("ApplicationContext: Unhandled exception thrown when executing a function.\n");
-    }
+    static constexpr PluginFault kFault{Qv::LogWarn,
+        "ApplicationContext: Exception thrown when executing a function: %s.\n",
+        "ApplicationContext: Unhandled exception thrown when executing a function.\n"};
+    callPlugin(kFault, function);
 }
 
 } // namespace QvSim

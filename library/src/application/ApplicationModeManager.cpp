@@ -4,6 +4,7 @@
 #include "QvPlatform/Log.h"
 #include "application/QvApplication.h"
 #include "events/EventManagerInternal.h"
+#include "extensions/CallPlugin.h"
 #include "monitoring/SystemProcessesMonitor.h"
 
 #include <algorithm>
@@ -204,16 +205,11 @@ void ApplicationModeManager::update()
 template <class Call>
 void ApplicationModeManager::callSubscribers(char const* operation, Call const& call)
 {
+    static constexpr PluginFault kFault{Qv::LogWarn, "ApplicationModeManager: fatal error in '%s' %s() [%s]\n",
+        "ApplicationModeManager: unhandled exception in '%s' %s()\n"};
     Qv::forEachRemaining(m_subscribers, [&](QvSmartInterface<IApplicationSequence> const& subscriber) {
-        try {
-            call(*subscriber);
-        } catch (std::exception const& error) {
-            Qv::LogWarn("ApplicationModeManager: fatal error in '%s' %s() [%s]\n",
-                subscriber.getExtension()->getName().c_str(), operation, error.what());
-        } catch (...) {
-            Qv::LogWarn("ApplicationModeManager: unhandled exception in '%s' %s()\n",
-                subscriber.getExtension()->getName().c_str(), operation);
-        }
+        callPlugin(
+            kFault, [&] { call(*subscriber); }, *subscriber.getExtension(), operation);
     });
 }
 

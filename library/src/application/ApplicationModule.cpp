@@ -7,6 +7,7 @@
 #include "application/ApplicationModeManager.h"
 #include "application/CreateInternal.h"
 #include "distribution/NetworkConfiguration.h"
+#include "extensions/CallPlugin.h"
 #include "extensions/IApplicationSequence.h"
 #include "extensions/IAutoManaged.h"
 #include "extensions/TypeUuids.h"
@@ -105,15 +106,15 @@ void ApplicationModule::callApplicationExtensions(char const* hookName, void (IA
         if (extension->getApplication() != getApplication()) {
             continue;
         }
-        try {
-            (*extension.*hook)();
-        } catch (std::exception const& error) {
-            onError("QvApplication: fatal error in '%s' %s() [%s]\n", extension.getExtension()->getName().c_str(),
-                hookName, error.what());
-        } catch (...) {
-            onError("QvApplication: unhandled exception in '%s' %s()\n", extension.getExtension()->getName().c_str(),
-                hookName);
-        }
+        callPlugin([&] { (*extension.*hook)(); },
+            [&](char const* exceptionText) {
+                char const* const name = extension.getExtension()->getName().c_str();
+                if (exceptionText) {
+                    onError("QvApplication: fatal error in '%s' %s() [%s]\n", name, hookName, exceptionText);
+                } else {
+                    onError("QvApplication: unhandled exception in '%s' %s()\n", name, hookName);
+                }
+            });
     }
     m_calledExtensions.clear();
 }
@@ -287,11 +288,11 @@ void ApplicationModule::_addExtension(QvExtension* extension)
     _addManagedExtension(extension);
     m_networkConfiguration = extension;
     m_networkInitialized = false;
-    try {
-        m_networkInitialized = network->initialize();
-    } catch (...) {
-        onError("QvApplication::add Exception thrown by extension %s in initialize.\n", extension->getName().c_str());
-    }
+    callPlugin([&] { m_networkInitialized = network->initialize(); },
+        [&](char const*) {
+            onError(
+                "QvApplication::add Exception thrown by extension %s in initialize.\n", extension->getName().c_str());
+        });
 }
 
 void ApplicationModule::_removeExtension(QvExtension* extension)
@@ -305,12 +306,11 @@ void ApplicationModule::_removeExtension(QvExtension* extension)
         m_networkInitialized = false;
         m_networkConfiguration = {};
     }
-    try {
-        network->disableNetwork();
-    } catch (...) {
-        onError("QvApplication::remove Exception thrown by extension %s in disableNetwork.\n",
-            extension->getName().c_str());
-    }
+    callPlugin([&] { network->disableNetwork(); },
+        [&](char const*) {
+            onError("QvApplication::remove Exception thrown by extension %s in disableNetwork.\n",
+                extension->getName().c_str());
+        });
     _removeManagedExtension(extension);
 }
 

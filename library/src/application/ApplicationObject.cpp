@@ -22,6 +22,7 @@
 #include "distribution/QvTimeSyncInterface.h"
 #include "distribution/SlaveData.h"
 #include "events/QvEventDispatcher.h"
+#include "extensions/CallPlugin.h"
 #include "extensions/QvExtensionFactory.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/TypeUuids.h"
@@ -414,35 +415,37 @@ void ApplicationObject::_enableNetwork(bool enable)
         disableKinematicChannel(*network, extension);
         return;
     }
-    try {
+    auto const enableChannel = [&] {
         auto const role =
             static_cast<int>(m_hasDynamicsEngine ? eCommunicationModel::kMaster : eCommunicationModel::kSlave);
         if (network->enableKinematicChannel(role)) {
             QvEventDispatcher::_setNetworkConfiguration(network);
         }
-    } catch (...) {
+    };
+    callPlugin(enableChannel, [&](char const*) {
         Qv::LogDebug("ApplicationObject::_enableNetwork Exception thrown from extension %s in enableKinematicChannel",
             extension.getName().c_str());
-    }
-    try {
-        m_timeSync.reset(network->createTimeSync());
-    } catch (...) {
-        Qv::LogDebug("QvApplication::add Exception thrown by extension %s in NetworkConfiguration::createTimeSync.\n",
-            extension.getName().c_str());
-    }
+    });
+    callPlugin([&] { m_timeSync.reset(network->createTimeSync()); },
+        [&](char const*) {
+            Qv::LogDebug(
+                "QvApplication::add Exception thrown by extension %s in NetworkConfiguration::createTimeSync.\n",
+                extension.getName().c_str());
+        });
 }
 
 void ApplicationObject::disableKinematicChannel(NetworkConfiguration& network, QvExtension const& extension)
 {
-    try {
+    auto const disable = [&] {
         Qv::AllSteps steps;
         steps.run([&] { QvEventDispatcher::_leaveNetwork(network); });
         steps.run([&] { network.disableKinematicChannel(); });
         steps.finish();
-    } catch (...) {
+    };
+    callPlugin(disable, [&](char const*) {
         Qv::LogDebug("QvApplication::_enableNetwork Exception thrown from extension %s in disableKinematicChannel",
             extension.getName().c_str());
-    }
+    });
 }
 
 // State
@@ -480,17 +483,18 @@ void ApplicationObject::setApplicationModeImmediately(eApplicationMode mode)
 void ApplicationObject::notifyModulesOfModeChange(eApplicationMode previous, eApplicationMode next)
 {
     Qv::forEachRemaining(m_moduleSequence.getModules(), [&](QvSmartInterface<ISimulatorModule> const& module) {
-        std::string const& name = module.getExtension()->getName();
-        try {
-            module->onApplicationModeChange(previous, next);
-        } catch (std::exception const& error) {
-            m_applicationModule->onError(
-                "Application caught exception while calling onApplicationModeChange() on %s: %s\n", name.c_str(),
-                error.what());
-        } catch (...) {
-            m_applicationModule->onError(
-                "Application caught unknown exception while calling onApplicationModeChange() on %s\n", name.c_str());
-        }
+        callPlugin([&] { module->onApplicationModeChange(previous, next); },
+            [&](char const* exceptionText) {
+                char const* const name = module.getExtension()->getName().c_str();
+                if (exceptionText) {
+                    m_applicationModule->onError(
+                        "Application caught exception while calling onApplicationModeChange() on %s: %s\n", name,
+                        exceptionText);
+                } else {
+                    m_applicationModule->onError(
+                        "Application caught unknown exception while calling onApplicationModeChange() on %s\n", name);
+                }
+            });
     });
 }
 

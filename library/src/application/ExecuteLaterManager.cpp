@@ -3,6 +3,7 @@
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
 #include "application/CreateInternal.h"
+#include "extensions/CallPlugin.h"
 #include "monitoring/QvProfiler.h"
 #include "monitoring/QvScopedProfilingSection.h"
 
@@ -32,13 +33,10 @@ QvProfilingSectionInfo const* const kPostModuleSection = registerSection(
 
 void call(std::function<void()> const& function)
 {
-    try {
-        function();
-    } catch (std::exception const& error) {
-        Qv::LogWarn("ApplicationContext: Exception thrown when executing a delayed function: %s.\n", error.what());
-    } catch (...) {
-        Qv::LogWarn("ApplicationContext: Unhandled exception thrown when executing a delayed function.\n");
-    }
+    static constexpr PluginFault kFault{Qv::LogWarn,
+        "ApplicationContext: Exception thrown when executing a delayed function: %s.\n",
+        "ApplicationContext: Unhandled exception thrown when executing a delayed function.\n"};
+    callPlugin(kFault, function);
 }
 
 } // namespace

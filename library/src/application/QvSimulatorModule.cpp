@@ -6,6 +6,7 @@
 #include "application/ApplicationContext.h"
 #include "application/QvApplication.h"
 #include "distribution/QvSerializationUtils.h"
+#include "extensions/CallPlugin.h"
 #include "extensions/IApplicationInternal.h"
 #include "extensions/ISimulatorModule.h"
 #include "extensions/ImplementationAs.h"
@@ -39,19 +40,6 @@ public:
     {
     }
 };
-
-/// Calls a hook; what it throws becomes a warning with the arguments and, for a standard exception, its text.
-template <class Hook, class... Arguments>
-void callGuarded(char const* errorText, char const* unknownErrorText, Hook const& hook, Arguments... arguments)
-{
-    try {
-        hook();
-    } catch (std::exception const& error) {
-        Qv::LogWarn(errorText, arguments..., error.what());
-    } catch (...) {
-        Qv::LogWarn(unknownErrorText, arguments...);
-    }
-}
 
 } // namespace
 
@@ -102,40 +90,40 @@ void QvSimulatorModule::_setPriorities(std::int32_t preUpdate, std::int32_t upda
 void QvSimulatorModule::preUpdate(eApplicationMode mode)
 {
     if (hasImplementation()) {
-        callGuarded(
-            "QvSimulatorModule: fatal error in '%s' onPreUpdate mode=%d [%s]\n",
-            "QvSimulatorModule: unhandled exception in '%s' onPreUpdate mode=%d\n",
-            [&] { getISimulatorModule()->onPreUpdate(mode); }, getName().c_str(), static_cast<int>(mode));
+        callPlugin(
+            PluginFault{Qv::LogWarn, "QvSimulatorModule: fatal error in '%s' onPreUpdate mode=%d [%s]\n",
+                "QvSimulatorModule: unhandled exception in '%s' onPreUpdate mode=%d\n"},
+            [&] { getISimulatorModule()->onPreUpdate(mode); }, *this, static_cast<int>(mode));
     }
 }
 
 void QvSimulatorModule::update(eApplicationMode mode)
 {
     if (hasImplementation()) {
-        callGuarded(
-            "QvSimulatorModule: fatal error in '%s' onUpdate mode=%d [%s]\n",
-            "QvSimulatorModule: unhandled exception in '%s' onUpdate mode=%d\n",
-            [&] { getISimulatorModule()->onUpdate(mode); }, getName().c_str(), static_cast<int>(mode));
+        callPlugin(
+            PluginFault{Qv::LogWarn, "QvSimulatorModule: fatal error in '%s' onUpdate mode=%d [%s]\n",
+                "QvSimulatorModule: unhandled exception in '%s' onUpdate mode=%d\n"},
+            [&] { getISimulatorModule()->onUpdate(mode); }, *this, static_cast<int>(mode));
     }
 }
 
 void QvSimulatorModule::postUpdate(eApplicationMode mode)
 {
     if (hasImplementation()) {
-        callGuarded(
-            "QvSimulatorModule: fatal error in '%s' onPostUpdate mode=%d [%s]\n",
-            "QvSimulatorModule: unhandled exception in '%s' onPostUpdate mode=%d\n",
-            [&] { getISimulatorModule()->onPostUpdate(mode); }, getName().c_str(), static_cast<int>(mode));
+        callPlugin(
+            PluginFault{Qv::LogWarn, "QvSimulatorModule: fatal error in '%s' onPostUpdate mode=%d [%s]\n",
+                "QvSimulatorModule: unhandled exception in '%s' onPostUpdate mode=%d\n"},
+            [&] { getISimulatorModule()->onPostUpdate(mode); }, *this, static_cast<int>(mode));
     }
 }
 
 void QvSimulatorModule::addExtension(QvExtension* extension)
 {
     if (hasImplementation()) {
-        callGuarded(
-            "QvSimulatorModule: fatal error in '%s' onExtensionAdded() '%s' [%s]\n",
-            "QvSimulatorModule: unhandled exception in '%s' onExtensionAdded() '%s' \n",
-            [&] { getISimulatorModule()->onExtensionAdded(extension); }, getName().c_str(),
+        callPlugin(
+            PluginFault{Qv::LogWarn, "QvSimulatorModule: fatal error in '%s' onExtensionAdded() '%s' [%s]\n",
+                "QvSimulatorModule: unhandled exception in '%s' onExtensionAdded() '%s' \n"},
+            [&] { getISimulatorModule()->onExtensionAdded(extension); }, *this,
             extension ? extension->getName().c_str() : "");
     }
 }
@@ -148,10 +136,10 @@ void QvSimulatorModule::addExtension(Qv::QvSmartPtr<QvExtension> extension)
 void QvSimulatorModule::removeExtension(QvExtension* extension)
 {
     if (hasImplementation()) {
-        callGuarded(
-            "QvSimulatorModule: fatal error in '%s' onExtensionRemoved() '%s' [%s]\n",
-            "QvSimulatorModule: unhandled exception in '%s' onExtensionRemoved '%s'\n",
-            [&] { getISimulatorModule()->onExtensionRemoved(extension); }, getName().c_str(),
+        callPlugin(
+            PluginFault{Qv::LogWarn, "QvSimulatorModule: fatal error in '%s' onExtensionRemoved() '%s' [%s]\n",
+                "QvSimulatorModule: unhandled exception in '%s' onExtensionRemoved '%s'\n"},
+            [&] { getISimulatorModule()->onExtensionRemoved(extension); }, *this,
             extension ? extension->getName().c_str() : "");
     }
 }
@@ -164,10 +152,10 @@ void QvSimulatorModule::removeExtension(Qv::QvSmartPtr<QvExtension> extension)
 void QvSimulatorModule::fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state) const
 {
     if (hasImplementation()) {
-        callGuarded(
-            "QvSimulatorModule: fatal error in '%s' onFillSimulationState [%s]\n",
-            "QvSimulatorModule: unhandled exception in '%s' onFillSimulationState\n",
-            [&] { implementationAs<ISimulatorModule>(this)->onFillSimulationState(state); }, getName().c_str());
+        callPlugin(
+            PluginFault{Qv::LogWarn, "QvSimulatorModule: fatal error in '%s' onFillSimulationState [%s]\n",
+                "QvSimulatorModule: unhandled exception in '%s' onFillSimulationState\n"},
+            [&] { implementationAs<ISimulatorModule>(this)->onFillSimulationState(state); }, *this);
     }
 }
 
@@ -175,20 +163,20 @@ void QvSimulatorModule::_onAddToApplication(QvApplication* application)
 {
     m_application = application;
     if (hasImplementation()) {
-        callGuarded(
-            "QvSimulatorModule: fatal error in '%s' onAddToApplication [%s]\n",
-            "QvSimulatorModule: unhandled exception in '%s' onAddToApplication\n",
-            [&] { getISimulatorModule()->onAddToApplication(application); }, getName().c_str());
+        callPlugin(
+            PluginFault{Qv::LogWarn, "QvSimulatorModule: fatal error in '%s' onAddToApplication [%s]\n",
+                "QvSimulatorModule: unhandled exception in '%s' onAddToApplication\n"},
+            [&] { getISimulatorModule()->onAddToApplication(application); }, *this);
     }
 }
 
 void QvSimulatorModule::_onRemoveFromApplication(QvApplication* application)
 {
     if (hasImplementation()) {
-        callGuarded(
-            "QvSimulatorModule: fatal error in '%s' onRemoveFromApplication [%s]\n",
-            "QvSimulatorModule: unhandled exception in '%s' onRemoveFromApplication\n",
-            [&] { getISimulatorModule()->onRemoveFromApplication(application); }, getName().c_str());
+        callPlugin(
+            PluginFault{Qv::LogWarn, "QvSimulatorModule: fatal error in '%s' onRemoveFromApplication [%s]\n",
+                "QvSimulatorModule: unhandled exception in '%s' onRemoveFromApplication\n"},
+            [&] { getISimulatorModule()->onRemoveFromApplication(application); }, *this);
     }
     m_application = nullptr;
 }
@@ -261,15 +249,15 @@ void QvSimulatorModule::_fillState(QvExtensionState& state)
     state.setFieldBufferSize(buffer.psize());
 
     if (hasImplementation()) {
-        callGuarded(
-            "QvSimulatorModule: fatal error in '%s' onStateSave() [%s]\n",
-            "QvSimulatorModule: unhandled exception in '%s' onStateSave()\n",
+        callPlugin(
+            PluginFault{Qv::LogWarn, "QvSimulatorModule: fatal error in '%s' onStateSave() [%s]\n",
+                "QvSimulatorModule: unhandled exception in '%s' onStateSave()\n"},
             [&] {
                 std::ostringstream text(std::ios::out | std::ios::binary);
                 getIExtension()->onStateSave(text);
                 state.setAdditionalData(text.str());
             },
-            getName().c_str());
+            *this);
     }
 }
 

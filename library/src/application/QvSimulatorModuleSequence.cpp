@@ -3,6 +3,7 @@
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
 #include "application/QvSimulatorModule.h"
+#include "extensions/CallPlugin.h"
 #include "monitoring/QvProfiler.h"
 #include "monitoring/QvScopedProfilingSection.h"
 #include "state/QvSimulationState.h"
@@ -133,17 +134,13 @@ void QvSimulatorModuleSequence::_callFunctions(
 {
     Profiler* const profiler = context.getProfiler();
     eApplicationMode const mode = context.getApplicationMode();
+    static constexpr PluginFault kFault{Qv::LogWarn,
+        "QvSimulatorModuleSequence::%s Caught exception while calling %s on %s: %s\n",
+        "QvSimulatorModuleSequence::%s Caught unknown exception while calling %s() on %s\n"};
     for (ModuleFunctor const& functor : list) {
         QvScopedProfilingSection const section(profiler, kModuleSection, functor.alternateSection);
-        try {
-            functor.call(mode);
-        } catch (std::exception const& error) {
-            Qv::LogWarn("QvSimulatorModuleSequence::%s Caught exception while calling %s on %s: %s\n", name, name,
-                functor.module.getExtension()->getName().c_str(), error.what());
-        } catch (...) {
-            Qv::LogWarn("QvSimulatorModuleSequence::%s Caught unknown exception while calling %s() on %s\n", name, name,
-                functor.module.getExtension()->getName().c_str());
-        }
+        callPlugin(
+            kFault, [&] { functor.call(mode); }, name, name, *functor.module.getExtension());
     }
 }
 

@@ -9,6 +9,7 @@
 #include "application/QvApplication.h"
 #include "distribution/QvSerializationUtils.h"
 #include "events/EventManagerInternal.h"
+#include "extensions/CallPlugin.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtensionFactory.h"
 #include "extensions/QvInputOutputContainer.h"
@@ -189,13 +190,13 @@ private:
                 [&](QvData::FieldBase const& field, QvData::Types::DataTypeEnum) {
                     return &field != &fields.getNameField();
                 });
-        try {
+        static constexpr PluginFault kFault{Qv::LogWarn, "Extension Broadcaster: '%s' fatal error onLoaded() [%s]\n",
+            "Extension Broadcaster: '%s' unhandled exception in onLoaded()\n"};
+        auto const load = [&] {
             std::istringstream data(pushed.implementationData, std::ios::in | std::ios::binary);
             implementationOf(&extension)->onLoaded(data, static_cast<int>(extension.getImplementationVersion()));
-        } catch (std::exception const& error) {
-            Qv::LogWarn(
-                "Extension Broadcaster: '%s' fatal error onLoaded() [%s]\n", extension.getName().c_str(), error.what());
-        }
+        };
+        callPlugin(kFault, load, extension);
         for (PushedExtension& child : pushed.children) {
             fill(child);
         }

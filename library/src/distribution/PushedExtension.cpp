@@ -5,6 +5,7 @@
 #include "Records.h"
 #include "application/ApplicationObject.h"
 #include "distribution/QvSerializationUtils.h"
+#include "extensions/CallPlugin.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "objects/QvObject.h"
@@ -66,12 +67,10 @@ void collectDynamicFields(QvData::Container& container, std::vector<DynamicField
 std::string saveImplementation(QvExtension& extension)
 {
     std::ostringstream stream(std::ios::out | std::ios::binary);
-    try {
-        implementationOf(&extension)->onSaving(stream);
-    } catch (std::exception const& error) {
-        Qv::LogWarn(
-            "Extension Broadcaster: '%s' fatal error onSaving() [%s]\n", extension.getName().c_str(), error.what());
-    }
+    static constexpr PluginFault kFault{Qv::LogWarn, "Extension Broadcaster: '%s' fatal error onSaving() [%s]\n",
+        "Extension Broadcaster: '%s' unhandled exception in onSaving()\n"};
+    callPlugin(
+        kFault, [&] { implementationOf(&extension)->onSaving(stream); }, extension);
     return stream.str();
 }
 

@@ -1,6 +1,7 @@
 // What an implementation may be besides an extension, for the application that it lives in.
 #include "QvPlatform/Log.h"
 #include "application/QvApplication.h"
+#include "extensions/CallPlugin.h"
 #include "extensions/IAnimation.h"
 #include "extensions/IApplicationExtension.h"
 #include "extensions/IApplicationInternal.h"
@@ -11,6 +12,23 @@
 #include "extensions/QvExtension.h"
 
 namespace QvSim {
+
+namespace {
+
+/// Under the name of its extension, when it is one.
+struct Named
+{
+    std::string const& getName() const
+    {
+        static std::string const& noName = *new std::string;
+        auto const* const extension = dynamic_cast<IExtension const*>(&application);
+        return extension ? extension->getName() : noName;
+    }
+
+    IApplicationExtension const& application;
+};
+
+} // namespace
 
 // IApplicationExtension
 
@@ -29,26 +47,16 @@ void IApplicationExtension::_setApplication(QvApplication* application)
     if (application == m_application) {
         return;
     }
-    auto const callGuarded = [this](char const* hookName, auto const& hook) {
-        // Asked for after the hook, which may change it.
-        auto const name = [this] {
-            auto const* const extension = dynamic_cast<IExtension const*>(this);
-            return extension ? extension->getName().c_str() : "";
-        };
-        try {
-            hook();
-        } catch (std::exception const& error) {
-            Qv::LogWarn("IApplicationExtension: fatal error in '%s' %s [%s]\n", name(), hookName, error.what());
-        } catch (...) {
-            Qv::LogWarn("IApplicationExtension: unhandled exception in '%s' %s\n", name(), hookName);
-        }
-    };
+    static constexpr PluginFault kFault{Qv::LogWarn, "IApplicationExtension: fatal error in '%s' %s [%s]\n",
+        "IApplicationExtension: unhandled exception in '%s' %s\n"};
     if (m_application) {
-        callGuarded("onRemoveFromApplication", [&] { onRemoveFromApplication(m_application); });
+        callPlugin(
+            kFault, [&] { onRemoveFromApplication(m_application); }, Named{*this}, "onRemoveFromApplication");
     }
     m_application = application;
     if (application) {
-        callGuarded("onAddToApplication", [&] { onAddToApplication(application); });
+        callPlugin(
+            kFault, [&] { onAddToApplication(application); }, Named{*this}, "onAddToApplication");
     }
 }
 

@@ -11,6 +11,7 @@
 #include "events/QvSimEvent.h"
 #include "events/QvSimEventID.h"
 #include "events/QvSimEventListener.h"
+#include "extensions/CallPlugin.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtension.h"
 #include "monitoring/IProfilingDataCollector.h"
@@ -690,14 +691,11 @@ void QvProfilerImpl::notifyDataCollected()
             if (data->collected.empty()) {
                 continue;
             }
-            try {
-                collector.collectProfilingData(id, data->collected);
-            } catch (std::exception const& exception) {
-                Qv::LogWarn(
-                    "QvProfiler: collector %s failed: %s\n", collector._getExtensionName().c_str(), exception.what());
-            } catch (...) {
-                Qv::LogWarn("QvProfiler: collector %s failed\n", collector._getExtensionName().c_str());
-            }
+            callPlugin([&] { collector.collectProfilingData(id, data->collected); },
+                [&](char const* exceptionText) {
+                    Qv::LogWarn("QvProfiler: collector %s failed%s%s\n", collector._getExtensionName().c_str(),
+                        exceptionText ? ": " : "", exceptionText ? exceptionText : "");
+                });
         }
     });
     for (auto const& [id, data] : threads) {
