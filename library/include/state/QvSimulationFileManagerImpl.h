@@ -143,10 +143,10 @@ private:
     struct RunningLoad;
     using PooledInstances = std::map<InstanceKey, ObjectHandle> LoadedObjectsPool::*;
 
-    /// A call to a hook of every listener.
+    /// A call to a hook of every listener, and what is said of one that throws.
     struct Report
     {
-        char const* hook;
+        char const* failure;
         std::function<void(Listener&)> call;
     };
 
@@ -208,7 +208,7 @@ private:
     void setGlobalStatus(QvUuid const& requestId, AssetInfo& request, eLoadingStatus status);
     void sendPendingStatuses();
     void confirmAbsence(QvUuid const& requestId);
-    void addReport(char const* hook, std::function<void(Listener&)> call);
+    void addReport(char const* failure, std::function<void(Listener&)> call);
     void tellListeners();
     void checkOpenRequests();
     void repeatOwnStatus(QvUuid const& requestId);

@@ -26,11 +26,6 @@ namespace {
 constexpr char kApplication[] = "Application";
 constexpr char kNetwork[] = "Network";
 
-EventId makeEvent(char const* name)
-{
-    return EventManagerInternal::createInternalEventId(std::string("QvSimulationFileManager: ") + name);
-}
-
 } // namespace
 
 QvProfilingSectionInfo const* const kLoadSection =
@@ -54,17 +49,24 @@ QvProfilingSectionInfo const* const kSerializeObjectsSection =
 QvProfilingSectionInfo const* const kSetDataSection =
     QvProfiler::registerSection("SetData", kNetwork, "Set the Serialization Data.");
 
-EventId const kLoadObject = makeEvent("Load Object");
-EventId const kCancelLoadingObject = makeEvent("Cancel Loading Object");
-EventId const kUnloadObject = makeEvent("Unload Object");
-EventId const kPreLoadObjects = makeEvent("Pre-Load Objects");
-EventId const kUnloadPreLoadedObjects = makeEvent("Unload Pre-Loaded Objects");
-EventId const kClearPreLoadedObjects = makeEvent("Clear Pre-Loaded Objects");
-EventId const kActivatePreLoadedObject = makeEvent("Activate a Pre-Loaded Object");
-EventId const kActivateLoadedObject = makeEvent("Activate a Loaded Object");
-EventId const kDeactivateObjectByName = makeEvent("Deactivate an Object by name");
-EventId const kFileStatus = makeEvent("File Status");
-EventId const kRequestStatus = makeEvent("Request Status");
+EventId const kLoadObject = EventManagerInternal::createInternalEventId("QvSimulationFileManager: Load Object");
+EventId const kCancelLoadingObject =
+    EventManagerInternal::createInternalEventId("QvSimulationFileManager: Cancel Loading Object");
+EventId const kUnloadObject = EventManagerInternal::createInternalEventId("QvSimulationFileManager: Unload Object");
+EventId const kPreLoadObjects =
+    EventManagerInternal::createInternalEventId("QvSimulationFileManager: Pre-Load Objects");
+EventId const kUnloadPreLoadedObjects =
+    EventManagerInternal::createInternalEventId("QvSimulationFileManager: Unload Pre-Loaded Objects");
+EventId const kClearPreLoadedObjects =
+    EventManagerInternal::createInternalEventId("QvSimulationFileManager: Clear Pre-Loaded Objects");
+EventId const kActivatePreLoadedObject =
+    EventManagerInternal::createInternalEventId("QvSimulationFileManager: Activate a Pre-Loaded Object");
+EventId const kActivateLoadedObject =
+    EventManagerInternal::createInternalEventId("QvSimulationFileManager: Activate a Loaded Object");
+EventId const kDeactivateObjectByName =
+    EventManagerInternal::createInternalEventId("QvSimulationFileManager: Deactivate an Object by name");
+EventId const kFileStatus = EventManagerInternal::createInternalEventId("QvSimulationFileManager: File Status");
+EventId const kRequestStatus = EventManagerInternal::createInternalEventId("QvSimulationFileManager: Request Status");
 
 } // namespace FileManager
 

@@ -35,6 +35,12 @@ Qv::QvEnum::Register const sLoadingStatuses(
         .addValue(eLoadingStatus::kLoadingFailed, "Loading Failed")
         .addValue(eLoadingStatus::kUnloaded, "Unloaded"));
 
+// What is said of a listener that throws.
+constexpr char kLocalFailure[] =
+    "QvSimulationFileManager: exception while calling onLocalLoadingStatusChanged() on a listener.\n";
+constexpr char kGlobalFailure[] =
+    "QvSimulationFileManager: exception while calling onGlobalLoadingStatusChanged() on a listener.\n";
+
 char const* toText(eLoadingStatus status)
 {
     return Qv::QvEnum::getEnumeration(&typeid(eLoadingStatus)).getStringFromValue(static_cast<int>(status)).c_str();
@@ -196,7 +202,7 @@ void QvSimulationFileManagerImpl::_onLoadingStatusChanged(QvUuid const& requestI
             file.toNativePath().c_str());
     }
     request.statusPerProcess[process] = status;
-    addReport("onLocalLoadingStatusChanged",
+    addReport(kLocalFailure,
         [process = process.toString(), requestId, path = file.toNativePath(), objectName, status](Listener& listener) {
             listener.onLocalLoadingStatusChanged(process, requestId, path, objectName, status);
         });
@@ -213,17 +219,17 @@ void QvSimulationFileManagerImpl::_notifyGlobalLoadingStatus(
                 requestId.toString().c_str(), objectName.c_str(), toText(status));
         }
         setGlobalStatus(requestId, request, status);
-        addReport("onGlobalLoadingStatusChanged",
-            [requestId, path = file.toNativePath(), objectName, status](
-                Listener& listener) { listener.onLoadingStatusChanged(requestId, path, objectName, status); });
+        addReport(kGlobalFailure, [requestId, path = file.toNativePath(), objectName, status](Listener& listener) {
+            listener.onLoadingStatusChanged(requestId, path, objectName, status);
+        });
     }
     tellListeners();
 }
 
-void QvSimulationFileManagerImpl::addReport(char const* hook, std::function<void(Listener&)> call)
+void QvSimulationFileManagerImpl::addReport(char const* failure, std::function<void(Listener&)> call)
 {
     if (!m_listeners.empty()) {
-        m_reports.push_back({hook, std::move(call)});
+        m_reports.push_back({failure, std::move(call)});
     }
 }
 
@@ -241,7 +247,7 @@ void QvSimulationFileManagerImpl::tellListeners()
             try {
                 report.call(*listener);
             } catch (...) {
-                Qv::LogWarn("QvSimulationFileManager: exception while calling %s() on a listener.\n", report.hook);
+                Qv::LogWarn("%s", report.failure);
             }
         });
     }
