@@ -10,6 +10,7 @@
 #include "stations/DeviceMappingImplementation.h"
 #include "stations/QvRole.h"
 #include "stations/QvSeat.h"
+#include "training/ContentLoader.h"
 #include "training/Equipment.h"
 #include "training/QvQHLInterface.h"
 
@@ -29,6 +30,7 @@ QV_PLUGIN_INITIALIZE()
     add<QvSim::QvExtension, QvContent::ConnectionContainerExtension>();
     add<QvSim::QvExtension, QvContent::Configuration>();
     add<QvSim::QvObject, QvContent::ControlInterfaceImplementation>();
+    add<QvSim::QvExtension, QvContent::ContentLoader>();
     add<QvSim::QvObject, QvContent::Equipment>();
     add<QvSim::QvExtension, QvContent::Exercise>();
     add<QvSim::QvObject, QvContent::ExerciseList>();

@@ -10,9 +10,11 @@
 #include "extensions/CallPlugin.h"
 #include "extensions/IApplicationSequence.h"
 #include "extensions/IAutoManaged.h"
+#include "extensions/QvWeakInterface.h"
 #include "extensions/TypeUuids.h"
 #include "monitoring/IProfilingDataCollector.h"
 #include "monitoring/SystemProcessesMonitor.h"
+#include "training/ContentLoader.h"
 #include "training/Equipment.h"
 #include "training/Scene.h"
 
@@ -202,8 +204,9 @@ bool ApplicationModule::isAlwaysManaged(QvExtension const& extension) const
 
 bool ApplicationModule::isConcerned(QvExtension const& extension) const
 {
-    return isAlwaysManaged(extension) || implementationAs<IApplicationListener>(&extension) ||
-           implementationAs<IApplicationExtension>(&extension) || implementationAs<NetworkConfiguration>(&extension);
+    return isAlwaysManaged(extension) || implementationAs<QvContent::ContentLoader>(&extension) ||
+           implementationAs<IApplicationListener>(&extension) || implementationAs<IApplicationExtension>(&extension) ||
+           implementationAs<NetworkConfiguration>(&extension);
 }
 
 void ApplicationModule::onExtensionAdded(QvExtension* extension)
@@ -230,6 +233,16 @@ void ApplicationModule::onExtensionAdded(QvExtension* extension)
     if (auto* const applicationExtension = implementationAs<IApplicationExtension>(extension)) {
         applicationExtension->_setApplication(getApplication());
         m_applicationExtensions.emplace_back(extension);
+        isManaged = true;
+    }
+
+    if (implementationAs<QvContent::ContentLoader>(extension)) {
+        QvWeakInterface<QvContent::ContentLoader> const loader(extension);
+        getApplicationContext().executeLater([loader] {
+            if (loader) {
+                loader->loadContent();
+            }
+        });
         isManaged = true;
     }
 
@@ -265,6 +278,10 @@ void ApplicationModule::onExtensionRemoved(QvExtension* extension)
             isManaged = true;
         }
         listener->_setApplication(nullptr);
+    }
+    if (auto* const loader = implementationAs<QvContent::ContentLoader>(extension)) {
+        loader->unloadContent();
+        isManaged = true;
     }
     QvSmartInterface<IApplicationExtension> const applicationExtension(extension);
     if (isManaged || applicationExtension) {

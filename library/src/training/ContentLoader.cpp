@@ -1,0 +1,113 @@
+#include "training/ContentLoader.h"
+
+#include "QvData/Metadata.h"
+#include "QvPlatform/File.h"
+#include "QvPlatform/Log.h"
+#include "application/ApplicationContext.h"
+#include "application/SimulatorMonitor.h"
+#include "extensions/QvExtension.h"
+#include "extensions/QvWeakInterface.h"
+#include "state/QvSimulationFileManagerImpl.h"
+
+#include <memory>
+#include <utility>
+
+namespace QvContent {
+
+QvSim::QvFactoryKey const ContentLoader::kFactoryKey{
+    QvSim::QvUuid("B024F1A3-0F39-4546-BFD7-7686DD20A41C"), "Content", "Content Loader", "QvFoundationPlugin"};
+
+namespace {
+
+using FileField = QvData::Field<Qv::QvString<512>>;
+
+std::unique_ptr<FileField> makeFilePrototype()
+{
+    auto prototype = std::make_unique<FileField>("default", nullptr);
+    prototype->_setDeletable(true);
+    prototype->setNameFilters({"Quorin Scene Files (*.qvscene)", "Quorin Mechanism Files (*.qvmechanism)",
+        "Quorin Graphics Gallery Files (*.qvgraphicgallery)"});
+    return prototype;
+}
+
+} // namespace
+
+ContentLoader::ContentLoader(QvSim::QvExtension* proxy)
+    : IExtension(proxy, 0)
+    , m_contentFiles("Content Files", proxy->getParameterContainer())
+    , m_loadingStatus("Loading Status", eLoadingStatus::kUnloaded, proxy->getOutputContainer())
+{
+    m_contentFiles.setDescription("The list of Quorin content files that will be loaded when the application starts.");
+    m_contentFiles.setMetadata(QvData::kMetadataFieldArray, true);
+    m_contentFiles.setPrototype(makeFilePrototype());
+}
+
+ContentLoader::~ContentLoader() = default;
+
+void ContentLoader::loadContent()
+{
+    QvSim::ApplicationContext const context = getApplicationContext();
+    QvSim::SimulatorMonitor* const monitor = context.getSimulatorMonitor();
+    if (!context.isInApplication() || !monitor->isMaster() || m_loadingStatus.getValue() != eLoadingStatus::kUnloaded) {
+        return;
+    }
+    if (!monitor->areAllApplicationsReady()) {
+        loadContentLater();
+        return;
+    }
+    auto const manager = QvSim::QvSimulationFileManagerImpl::getFrom(context);
+    m_loadingStatus = eLoadingStatus::kInProgress;
+    // What is loaded may take the loader along, or change its list.
+    Qv::QvSmartPtr<QvSim::QvExtension> const self(getProxy());
+    for (std::size_t i = 0; manager && i < m_contentFiles.size(); ++i) {
+        loadFile(*manager, m_contentFiles[i].getValue().c_str());
+    }
+    m_loadingStatus = eLoadingStatus::kLoaded;
+}
+
+void ContentLoader::loadContentLater()
+{
+    QvSim::QvWeakInterface<ContentLoader> const self(getProxy());
+    getApplicationContext().executeLater([self] {
+        if (self) {
+            self->loadContent();
+        }
+    });
+    Qv::LogWarn("Schedule another try for Content Loader");
+}
+
+void ContentLoader::loadFile(QvSim::QvSimulationFileManager& manager, std::string const& path)
+{
+    if (!QvPlatform::File(path).exists()) {
+        if (!path.empty()) {
+            getProxy()->addError("File not found " + path, true);
+        }
+        return;
+    }
+    Qv::QvWeakPtr<QvSim::QvObject> const object(manager.loadObject(path, "", QvMath::Matrix44T<double>::kIdentity));
+    if (object.valid()) {
+        m_loadedObjects.push_back(object);
+    } else {
+        getProxy()->addError("Error loading " + path, true);
+    }
+}
+
+void ContentLoader::unloadContent()
+{
+    QvSim::ApplicationContext const context = getApplicationContext();
+    if (!context.getSimulatorMonitor()->isMaster() || m_loadingStatus.getValue() != eLoadingStatus::kLoaded) {
+        return;
+    }
+    m_loadingStatus = eLoadingStatus::kInProgress;
+    Qv::QvSmartPtr<QvSim::QvExtension> const self(getProxy());
+    getProxy()->clearErrors();
+    auto const manager = QvSim::QvSimulationFileManagerImpl::getFrom(context);
+    for (auto const& object : std::exchange(m_loadedObjects, {})) {
+        if (manager && object.valid()) {
+            manager->unloadObject(object.get());
+        }
+    }
+    m_loadingStatus = eLoadingStatus::kUnloaded;
+}
+
+} // namespace QvContent
