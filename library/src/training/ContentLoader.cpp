@@ -7,6 +7,7 @@
 #include "application/SimulatorMonitor.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvWeakInterface.h"
+#include "extensions/TypeUuids.h"
 #include "state/QvSimulationFileManagerImpl.h"
 
 #include <memory>
@@ -15,7 +16,7 @@
 namespace QvContent {
 
 QvSim::QvFactoryKey const ContentLoader::kFactoryKey{
-    QvSim::QvUuid("B024F1A3-0F39-4546-BFD7-7686DD20A41C"), "Content", "Content Loader", "QvFoundationPlugin"};
+    QvSim::QvUuid(QvSim::TypeUuids::kContentLoader), "Content", "Content Loader", "QvFoundationPlugin"};
 
 namespace {
 
