@@ -1,0 +1,128 @@
+// Operators at two seats, in a simulation of two processes.
+
+#include "../objects/TestContent.h"
+#include "../stations/TestStations.h"
+#include "JoinedApplications.h"
+#include "stations/ControlInterface.h"
+#include "stations/ControlPreset.h"
+#include "stations/DeviceMappingImplementation.h"
+#include "stations/QvRole.h"
+#include "stations/QvRoleSeat.h"
+#include "stations/QvSeat.h"
+
+#include <utility>
+
+using namespace QvSim;
+using namespace TestStations;
+using QvContent::ControlInterface;
+
+namespace {
+
+/// A crane that is driven from the left seat or the right one. Both processes have the same.
+class JoinedStationsTest : public testing::Test
+{
+protected:
+    JoinedStationsTest()
+    {
+        auto const definition = make<ControlInterface>("Levers");
+        definition->addInput("speed", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+        definition->addInput("boost", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+        QvSmartInterface<ControlInterface> const levers(definition.getObject()->instantiate());
+        levers->link("speed", &m_hoist.speed);
+        levers->link("boost", &m_luff.speed);
+        m_crane->add(levers);
+        m_crane->add(m_hoistPump.get());
+        m_crane->add(m_luffPump.get());
+        m_crane->add(m_driver);
+        m_driver->add(levers);
+
+        for (auto const& seat : {m_left, m_right}) {
+            seat->m_devices.getArray().add() = m_stick.getExtension();
+        }
+        FieldBase* const axis = &m_stick.getExtension()->getOutput("Axis");
+        m_mapping->add(axis, levers->getInput("speed"), nullptr);
+        m_mapping->add(axis, levers->getInput("boost"), &m_stick.getExtension()->getOutput("Shift"));
+        std::unique_ptr<TransferFunctionData> const function(
+            TransferFunctionData::createPiecewiseLinearFunction(0, 0, -1, 1, 0, -20, 20));
+        m_mapping->m_data[0].m_transferFunctionData.copyValue(*function);
+        m_preset->add(m_mapping);
+    }
+
+    using FieldBase = QvData::FieldBase;
+
+    /// Adds all this to the application of a process, with a cabin for the left seat.
+    void addTo(QvApplication& application)
+    {
+        auto const cabin = Screen::create("Cabin");
+        application.insertModule(cabin);
+        m_left->addModule(cabin);
+        application.add(m_crane.get());
+        application.add(m_preset);
+        application.add(m_left);
+        application.add(m_right);
+        application.add(m_stick.getExtension());
+    }
+
+    /// Moves the stick and answers what the crane does: how fast it hoists, and how fast it luffs.
+    std::pair<double, double> move(double axis, bool shift)
+    {
+        m_stick.getExtension()->getOutput("Shift").setValue(shift);
+        m_stick.getExtension()->getOutput("Axis").setValue(axis);
+        return {m_hoist.speed.getValue(), m_luff.speed.getValue()};
+    }
+
+    Qv::QvSmartPtr<QvObject> m_crane = TestContent::makeBox("Crane");
+    Qv::QvSmartPtr<QvExtension> m_hoistPump = TestContent::makePump("Hoist");
+    Qv::QvSmartPtr<QvExtension> m_luffPump = TestContent::makePump("Luff");
+    TestContent::Pump& m_hoist = TestContent::pumpOf(m_hoistPump.get());
+    TestContent::Pump& m_luff = TestContent::pumpOf(m_luffPump.get());
+    QvSmartInterface<QvRole> m_driver = make<QvRole>("Driver");
+    QvSmartInterface<QvSeat> m_left = make<QvSeat>("Left");
+    QvSmartInterface<QvSeat> m_right = make<QvSeat>("Right");
+    QvSmartInterface<IDevice> m_stick = makeJoystick("1");
+    QvSmartInterface<ControlPreset> m_preset = make<ControlPreset>("Preset");
+    QvSmartInterface<DeviceMappingImplementation> m_mapping =
+        make<DeviceMappingImplementation>("Mapping", DeviceMapping::kFactoryKey);
+};
+
+} // namespace
+
+TEST_F(JoinedStationsTest, ARoleGivesTheMachineToTheOperatorOfASeat)
+{
+    using Speeds = std::pair<double, double>;
+    JoinedApplications::run(2, [this](JoinedApplications& processes) {
+        addTo(processes.application());
+        processes.join(0);
+        processes.in(0, [&] {
+            EXPECT_EQ(move(1, false), Speeds(0, 0));
+            move(0, false);
+            EXPECT_TRUE(QvRoleSeat::applyRole(Qv::QvID("Crane.Driver"), Qv::QvID("Left")));
+            EXPECT_EQ(QvRoleSeat::getRole(m_left.get()), nullptr);
+        });
+        processes.frame();
+        processes.in(0, [&] {
+            EXPECT_EQ(move(0.5, false), Speeds(10, 0));
+            EXPECT_EQ(move(0.5, true), Speeds(0, 0.5));
+        });
+
+        // A process that comes later takes over who plays what.
+        processes.join(1);
+        processes.clock.advance(2.1); // until the processes tell again that they are alive
+        for (int frames = 0; frames < 4; ++frames) {
+            processes.frame();
+        }
+        processes.everywhere([&] { EXPECT_EQ(QvRoleSeat::getRole(m_left.get()), m_driver.get()); });
+        processes.in(1, [&] { EXPECT_TRUE(QvRoleSeat::clearSeat(Qv::QvID("Left"))); });
+        processes.frame();
+        processes.frame();
+        processes.everywhere([&] {
+            EXPECT_TRUE(QvRoleSeat::getSeats(m_driver.get()).empty());
+            EXPECT_FALSE(m_mapping->m_connected.getValue());
+        });
+        processes.in(0, [&] { EXPECT_EQ(move(0.75, true), Speeds(0, 0.5)); });
+        processes.in(1, [&] { EXPECT_TRUE(QvRoleSeat::applyRole(m_driver.get(), m_right.get())); });
+        processes.frame();
+        processes.frame();
+        processes.everywhere([&] { EXPECT_EQ(QvRoleSeat::getSeats(m_driver.get())[0], m_right.get()); });
+    });
+}
