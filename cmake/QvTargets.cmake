@@ -1,4 +1,5 @@
 # The few shapes that all targets of this project have. Sources are found by folder: a new file needs no line here.
+include(${CMAKE_CURRENT_LIST_DIR}/QvPlugin.cmake)
 
 # qv_tests(<program> <folder> <library>...): one test program of all *.cpp in the folder, run by ctest under its name.
 function(qv_tests program folder)
@@ -11,12 +12,4 @@ function(qv_tests program folder)
   target_link_libraries(${program} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
   add_test(NAME ${program} COMMAND ${program})
   set_tests_properties(${program} PROPERTIES TIMEOUT 600)
-endfunction()
-
-# qv_plugin(<name> <folder> <library>...): the plug-in <name>.qvp of all *.cpp in the folder, laid beside the programs.
-function(qv_plugin name folder)
-  file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
-  add_library(${name} MODULE ${sources})
-  set_target_properties(${name} PROPERTIES PREFIX "" SUFFIX ".qvp")
-  target_link_libraries(${name} PRIVATE ${ARGN})
 endfunction()

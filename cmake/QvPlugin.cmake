@@ -1,0 +1,8 @@
+# qv_plugin(<name> <folder> <library>...): the plug-in <name>.qvp of all *.cpp in the folder. A new file needs no line.
+# The library looks for plug-ins beside the program that loads them, and beside itself.
+function(qv_plugin name folder)
+  file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+  add_library(${name} MODULE ${sources})
+  set_target_properties(${name} PROPERTIES PREFIX "" SUFFIX ".qvp")
+  target_link_libraries(${name} PRIVATE ${ARGN})
+endfunction()
