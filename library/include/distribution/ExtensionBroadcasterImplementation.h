@@ -42,6 +42,10 @@ public:
 
     /// The extension was made here from what another process pushed.
     bool _isReplicated(QvExtension const* extension) const;
+
+    /// What another process has pushed is being applied: no value that changes meanwhile was decided here.
+    bool isReceiving() const { return m_isReceiving; }
+
     std::vector<std::uint8_t> _getPushData(QvExtension* extension) const;
     std::vector<std::uint8_t> _getPopData(QvExtension const* extension) const;
     /// The extension that the payload describes, made or brought up to date; null when it cannot be made.
@@ -76,6 +80,7 @@ private:
     std::unordered_map<QvContentID, Entry> m_entries;
     std::uint64_t m_lastPushNumber = 0;
     EventListenerList m_eventListeners;
+    bool m_isReceiving = false;
     /// Set while an id is changed that another process has told: it goes to nobody.
     bool m_applyingReceivedId = false;
 };

@@ -383,6 +383,7 @@ void ExtensionBroadcasterImplementation::onExtensionIDChanged(QvExtension* exten
 
 void ExtensionBroadcasterImplementation::_onPushExtension(EventData const& data)
 {
+    Qv::FlagGuard const receiving(m_isReceiving);
     Qv::QvSmartPtr<QvExtension> const extension = _processPushEvent(data.data());
     if (extension && !extension->getApplicationContext().isInApplication() && _isReplicated(extension.get()) &&
         m_application->add(extension.get())) {

@@ -15,14 +15,18 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 #include <sstream>
 
 namespace QvSim {
 
 namespace {
 
-/// After a change the frames carry it within a few, as a rule.
-constexpr int kLongestWait = 15;
+/// After a change the frames soon carry it.
+constexpr std::int64_t kOlderFrames = 15;
+/// One made here has to go to the master first.
+constexpr std::int64_t kFramesUntilAnswer = 60;
+constexpr std::int64_t kForEver = std::numeric_limits<std::int64_t>::max();
 
 using QvData::FieldBase;
 using QvData::Types::DataTypeEnum;
@@ -105,18 +109,17 @@ QvUuid FieldOwnership::_getOwner(FieldBase const* field)
     return entry ? entry->mOwner : QvUuid::NullUuid();
 }
 
-void FieldOwnership::_setOwner(FieldBase const* field, QvUuid const& owner)
+void FieldOwnership::_setOwner(FieldBase const* field, QvUuid const& owner, std::int64_t framesToWait)
 {
-    FieldToOwner& entry = makeEntry(*field);
-    if (entry.mOwner != owner) {
-        entry.mOwner = owner;
-        if (isOwn(entry)) {
-            // Its value is another one already.
-            entry.mFrameValue.clear();
-        }
+    if (m_context.isMaster() && owner.isNull()) {
+        mFieldToOwners.erase(field);
+        return;
     }
+    FieldToOwner& entry = makeEntry(*field);
+    entry.mOwner = owner;
+    entry.mFramesToWait = framesToWait;
     // What a master changes goes out with its frames anyway, but for the fields of others.
-    if (m_context.isMaster() && !owner.isNull()) {
+    if (m_context.isMaster()) {
         _addFieldObserver(field, ReplicationReason::kOwnedElsewhere);
     }
 }
@@ -216,7 +219,7 @@ void FieldOwnership::_onNeedToChangeFieldOwnershipLocallyOnly(FieldBase const& c
 {
     FieldBase const& field = replicatedFieldOf(changed);
     if (isLocalChange(field)) {
-        _setOwner(&field, m_context.mLocalUuid);
+        _setOwner(&field, m_context.mLocalUuid, kForEver);
     }
 }
 
@@ -229,7 +232,8 @@ void FieldOwnership::sendChange(FieldBase const& field)
         isWritten = _serializeFullFieldInfo(field, m_context, bytes);
     }
     if (isWritten) {
-        _setOwner(&field, m_context.mLocalUuid);
+        bool const isVector = field.getType() == QvData::Types::kVectorType;
+        _setOwner(&field, m_context.mLocalUuid, isVector ? kOlderFrames : kFramesUntilAnswer);
         std::string_view const payload = stream.view();
         QvEventDispatcher::sendEventLocallyAndRemotely(QvSimEvent(kChangeEvent, payload.size(), payload.data()));
     }
@@ -237,7 +241,7 @@ void FieldOwnership::sendChange(FieldBase const& field)
 
 void FieldOwnership::sendLater(FieldBase const& vector)
 {
-    _setOwner(&vector, m_context.mLocalUuid);
+    _setOwner(&vector, m_context.mLocalUuid, kOlderFrames);
     FieldToOwner& entry = makeEntry(vector);
     if (entry.mIsSentLater) {
         return;
@@ -290,9 +294,11 @@ FieldOwnership::Reading::Reading(FieldOwnership& ownership, FieldBase const& fie
     }
     received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueSingleFieldChange, .mSenderUuid = sender};
     if (field.isValid() && sender != ownership.m_context.mLocalUuid) {
-        ownership.waitForFrames(ownership.makeEntry(field));
-        received.mOwnerChanged = ownership._getOwner(&field) != sender;
-        ownership._setOwner(&field, sender);
+        FieldToOwner* const entry = ownership.findEntry(&field);
+        received.mOwnerChanged = !entry || entry->mOwner != sender;
+        std::string const frameValue = entry ? entry->mFrameValue : recordOf(field);
+        ownership._setOwner(&field, sender, kOlderFrames);
+        ownership.makeEntry(field).mFrameValue = frameValue;
     }
 }
 
@@ -308,18 +314,10 @@ bool FieldOwnership::_shouldWriteValueDefault(FieldBase& field, DataType type, s
         return true;
     }
     std::string_view const record = recordAt(bytes, type);
-    if (isOwn(*entry)) {
+    if (entry->mFramesToWait > 0 && isBehind(*entry, record)) {
+        --entry->mFramesToWait;
         entry->mFrameValue = record;
         return false;
-    }
-    if (entry->mFramesToWait > 0 && !record.empty()) {
-        if (entry->mFrameValue.empty()) {
-            entry->mFrameValue = record;
-        }
-        if (entry->mFrameValue == record) {
-            --entry->mFramesToWait;
-            return false;
-        }
     }
     // From here on it is as if nobody had changed the field.
     mFieldToOwners.erase(&field);
@@ -331,14 +329,14 @@ bool FieldOwnership::isOwn(FieldToOwner const& entry) const
     return !entry.mOwner.isNull() && entry.mOwner == m_context.mLocalUuid;
 }
 
-/// The change is newer than the frames that are on their way. These are told by the value that they carry.
-void FieldOwnership::waitForFrames(FieldToOwner& entry) const
+/// The frames have come to a change made here when they carry it, and to that of another process when they carry
+/// something else than before: it may have changed the field again. Of a vector they tell parts only.
+bool FieldOwnership::isBehind(FieldToOwner const& entry, std::string_view record) const
 {
-    bool const followsFrames = !isOwn(entry) && entry.mFramesToWait == 0;
-    if (followsFrames) {
-        entry.mFrameValue = recordOf(*entry.mField);
+    if (isOwn(entry)) {
+        return record.empty() || record != recordOf(*entry.mField);
     }
-    entry.mFramesToWait = kLongestWait;
+    return !record.empty() && (entry.mFrameValue.empty() || record == entry.mFrameValue);
 }
 
 bool FieldOwnership::_shouldWriteValueSingleFieldChange(FieldBase& field, DataType, std::string_view)

@@ -18,11 +18,12 @@ namespace QvSim {
 class QvExtension;
 struct ReplicationContext;
 
-/// Keeps what a process changes itself from being overwritten by the frames of the master.
+/// Keeps what a process changes itself from being overwritten by the frames of the master, which know of it later.
 ///
-/// The process that has changed a replicated field last on its own owns it, and sends the value to all others. These
-/// take it, the master too, whose frames carry it from then on: the others go on to follow the frames, and the owner
-/// alone ignores them for this field. What belongs to the master belongs to nobody.
+/// The process that changes a replicated field on its own owns it, and sends the value to all others. They take it, the
+/// master too, whose frames carry it from then on. Until they do, nobody follows them for this field; should the change
+/// not reach the master, they win in the end. So all processes come to one value, whoever else changes the field. What
+/// belongs to the master belongs to nobody.
 ///
 /// Belongs to the simulation thread.
 class FieldOwnership : public std::enable_shared_from_this<FieldOwnership>
@@ -32,8 +33,9 @@ public:
     {
         QvData::Reference<QvData::FieldBase const> mField;
         QvUuid mOwner = QvUuid::NullUuid();
-        /// The frames may be older than the last change: so many of them may go on to repeat what they carried before.
-        int mFramesToWait = 0;
+        /// So many frames may still know nothing of the last change.
+        std::int64_t mFramesToWait = 0;
+        /// What the last of them carried.
         std::string mFrameValue;
         /// A vector, whose elements change one by one: they are sent together.
         bool mIsSentLater = false;
@@ -50,7 +52,8 @@ public:
     FieldOwnership& operator=(FieldOwnership const&) = delete;
 
     QvUuid _getOwner(QvData::FieldBase const* field);
-    void _setOwner(QvData::FieldBase const* field, QvUuid const& owner);
+    /// Nobody follows the frames for the field until they know of it, but for no longer than that many of them.
+    void _setOwner(QvData::FieldBase const* field, QvUuid const& owner, std::int64_t framesToWait);
 
     /// With entries of fields that are gone.
     Owners const& getOwners() const { return mFieldToOwners; }
@@ -119,8 +122,8 @@ private:
 
     FieldToOwner* findEntry(QvData::FieldBase const* field);
     FieldToOwner& makeEntry(QvData::FieldBase const& field);
-    void waitForFrames(FieldToOwner& entry) const;
     bool isOwn(FieldToOwner const& entry) const;
+    bool isBehind(FieldToOwner const& entry, std::string_view record) const;
     void forget(QvData::FieldBase const& field);
     static void end(Observers& observers, QvData::FieldBase const& field);
 

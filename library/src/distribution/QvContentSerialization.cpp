@@ -143,6 +143,7 @@ void QvContentSerialization::leaveContent()
         mContentDispatcher = nullptr;
         QvExtensionSorter::instance().unregisterListener(mConnectionListener.get());
     }
+    m_context->mConfigurationModule = {};
     if (QvApplication* const application = std::exchange(m_context->mApplication, nullptr)) {
         application->unregisterListener(this);
     }
@@ -154,6 +155,11 @@ void QvContentSerialization::setContent(QvContentDispatcher const* dispatcher, Q
     m_context->mApplication = application;
     if (application) {
         application->registerListener(this);
+        for (auto const& module : application->getInternals()) {
+            if (implementationAs<QvContent::ConfigurationModule>(module.getExtension())) {
+                m_context->mConfigurationModule = module.getExtension();
+            }
+        }
         mEventListeners << application->getApplicationContext().getEventManager()->registerListener(
             kContentSerializationDumpState, EventManager::Callback([this](EventData const& data) {
                 std::string fileName;

@@ -2,6 +2,7 @@
 
 #include "QvData/VectorBase.h"
 #include "application/QvApplication.h"
+#include "distribution/ExtensionBroadcasterImplementation.h"
 #include "distribution/VectorSerializer.h"
 #include "extensions/QvExtension.h"
 #include "state/QvSimulationFileManager.h"
@@ -50,8 +51,13 @@ bool ReplicationContext::_isDebugging() const
 
 bool ReplicationContext::isContentChanging() const
 {
-    QvSimulationFileManager const* const files = mApplication ? mApplication->getSimulationFileManager() : nullptr;
-    return files && files->hasOperationInProgress();
+    if (!mApplication) {
+        return false;
+    }
+    QvSimulationFileManager const* const files = mApplication->getSimulationFileManager();
+    auto const* const broadcaster = mApplication->getApplicationContext().getData()->m_extensionBroadcaster;
+    return (files && files->hasOperationInProgress()) || (broadcaster && broadcaster->isReceiving()) ||
+           (mConfigurationModule && mConfigurationModule->isApplyingConfigurations());
 }
 
 Profiler* ReplicationContext::getProfiler() const

@@ -7,6 +7,7 @@
 #include "distribution/QvSerializationUtils.h"
 #include "extensions/QvExtensionHashMap.h"
 #include "extensions/QvSmartInterface.h"
+#include "modules/ConfigurationModule.h"
 
 #include <cstdint>
 
@@ -48,6 +49,7 @@ struct ReplicationContext
     Qv::QvSmartPtr<QvExtensionHashMap> const mExtensionHashMap;
     QvApplication* mApplication = nullptr;
     QvSmartInterface<NetworkConfiguration> mNetworkConfiguration;
+    QvSmartInterface<QvContent::ConfigurationModule> mConfigurationModule;
     /// Owned.
     QvSerializationUtils::SerializerMap mVectorSerializers;
 };

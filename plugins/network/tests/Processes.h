@@ -51,21 +51,32 @@ private:
     pid_t m_id;
 };
 
-/// Tells the processes that start after it something that one of them has reached.
-class Milestone
+/// A value that the processes which start after it have in common.
+template <class T>
+class Shared
 {
 public:
-    Milestone()
-        : m_isReached(new (mmap(nullptr, sizeof(std::atomic<bool>), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS,
-              -1, 0)) std::atomic<bool>(false))
+    Shared()
+        : m_value(new (mmap(nullptr, sizeof(std::atomic<T>), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0))
+                  std::atomic<T>(T()))
     {
     }
 
-    ~Milestone() { munmap(m_isReached, sizeof *m_isReached); }
+    ~Shared() { munmap(m_value, sizeof *m_value); }
 
-    Milestone(Milestone const&) = delete;
-    Milestone& operator=(Milestone const&) = delete;
+    Shared(Shared const&) = delete;
+    Shared& operator=(Shared const&) = delete;
 
+    std::atomic<T>& operator*() const { return *m_value; }
+
+private:
+    std::atomic<T>* m_value;
+};
+
+/// Tells them something that one of them has reached.
+class Milestone
+{
+public:
     void reach() { *m_isReached = true; }
 
     bool isReached() const { return *m_isReached; }
@@ -80,5 +91,5 @@ public:
     }
 
 private:
-    std::atomic<bool>* m_isReached;
+    Shared<bool> m_isReached;
 };
