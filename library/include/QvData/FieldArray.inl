@@ -395,7 +395,7 @@ void FieldArray<T>::replaceElements(std::vector<std::unique_ptr<T>> elements)
         std::size_t const index = std::min<std::size_t>(i, m_items.size());
         T* const element = elements[i].get();
         if (!element->getID().isValid()) {
-            element->setID(indexId(index));
+            nameByIndex(*element, index);
         }
         element->_setDeletable(false);
         m_items.insert(m_items.begin() + index, element);

@@ -15,8 +15,8 @@ namespace {
 /// Takes back the request to store the field without what describes it; false when there was none.
 bool takeMinimalRequest(std::unique_ptr<FieldInternal>& internal)
 {
-    static auto const& id = *new Qv::QvID("MinimalPersistence");
-    if (!internal || !internal->removeField(id)) {
+    static auto const& kMinimalPersistence = *new Qv::QvID("MinimalPersistence");
+    if (!internal || !internal->removeField(kMinimalPersistence)) {
         return false;
     }
     if (!internal->hasFields()) {
@@ -62,15 +62,20 @@ template <class Archive>
 void FieldBase::serialize(Archive& archive, unsigned int version)
 {
     constexpr unsigned int firstVersionOfThisForm = 620150922;
+    Qv::QvID const formerName = m_id;
+    archive& make_nvp("name", m_id);
+    if (m_parent && !(m_id == formerName)) {
+        m_parent->onChildRenamed(*this, formerName);
+    }
     if (version < firstVersionOfThisForm) {
         loadOldForm(archive, version);
         return;
     }
     bool minimal = Archive::is_saving::value && (!isDeletable() || takeMinimalRequest(m_internal));
-    if constexpr (Archive::is_loading::value) {
+    if (Archive::is_loading::value && !m_parent) {
+        // Whoever made it gives it away. Fields that lie in a container already were declared there.
         _setDeletable(true);
     }
-    archive& make_nvp("name", m_id);
     serializeType(archive);
     archive& make_nvp("minimal", minimal);
     if (!minimal) {
@@ -89,13 +94,12 @@ template <class Archive>
 void FieldBase::loadOldForm(Archive& archive, unsigned int version)
 {
     if constexpr (Archive::is_loading::value) {
-        archive& make_nvp("name", m_id);
         Container* parent = nullptr;
         QvPersistence::loadHolder(archive, "container", parent);
         if (version > 0) {
             bool deletable = isDeletable();
             archive& make_nvp("deletable", deletable);
-            _setDeletable(deletable);
+            _setDeletable(m_parent ? isDeletable() : deletable);
             int dimension = m_physicalDimension;
             archive& make_nvp("dimension", dimension);
             m_physicalDimension = static_cast<Qv::QvPhysicalDimension::ePhysicalDimension>(dimension);

@@ -17,9 +17,9 @@
 /// a pointer names its class before that. Writers number classes and objects in the order in which they meet them.
 namespace QvPersistence {
 
-[[noreturn]] inline void refuse(boost::archive::archive_exception::exception_code code)
+[[noreturn]] inline void refuse(boost::archive::archive_exception::exception_code code, char const* detail = nullptr)
 {
-    throw boost::archive::archive_exception(code);
+    throw boost::archive::archive_exception(code, detail);
 }
 
 template <class Archive>
@@ -90,7 +90,7 @@ std::size_t LoadedObjects::loadClassOfPointer(Archive& archive, PointerClass con
         TypeInfo const* const type = *name ? TypeInfo::find(name) : nullptr;
         PointerClass const* const named = type ? find(*type) : nullptr;
         if (!named || getClassID(named->get_basic_serializer()) != classID) {
-            refuse(boost::archive::archive_exception::unregistered_class);
+            refuse(boost::archive::archive_exception::unregistered_class, *name ? name : nullptr);
         }
     }
     if (!m_classes[classID].serializer->get_bpis_ptr()) {

@@ -9,8 +9,12 @@
 
 #include <gmock/gmock.h>
 
+#include <concepts>
+#include <memory>
+
 using namespace QvData;
 using boost::serialization::make_nvp;
+using testing::HasSubstr;
 
 namespace {
 
@@ -45,90 +49,210 @@ T sample(int number)
     }
 }
 
-/// Stores the field through a pointer to its base in every kind of archive and gives what comes back to the check.
-template <class Check>
-void throughPointers(FieldBase& field, Check check)
+/// What describes the field and those below it, apart from the values.
+std::string describe(FieldBase const& field)
 {
+    std::string text = std::string(field.getID().str()) + " " + Types::nameFor(field.getType()) + " '" +
+                       field.getDescription() + "' " + std::to_string(field.getPhysicalDimension());
+    FieldValueTypes::visit(field, [&]<class T>(Field<T> const& typed) {
+        if constexpr (requires(T bound) { typed.getValidRange(bound, bound); }) {
+            T minimum{};
+            T maximum{};
+            if (typed.getValidRange(minimum, maximum)) {
+                text += " from " + Field<T>("", minimum, nullptr).toString();
+                text += " to " + Field<T>("", maximum, nullptr).toString();
+            }
+        }
+    });
+    if (field.hasInternal() && field.getInternal()->hasFields()) {
+        for (FieldBase const* const child : *field.getInternal()->get()) {
+            text += " [" + describe(*child) + " = " + child->toString() + "]";
+        }
+    }
+    for (FieldBase const* const child : field.getChildren()) {
+        text += "\n" + describe(*child);
+    }
+    return text;
+}
+
+/// In JSON a field is its value and nothing more.
+template <class Archive>
+constexpr bool kIsDescribed = !std::is_same_v<Archive, boost::archive::json_iarchive>;
+
+/// Stores the field in every kind of archive and expects an equal one back: through a pointer to its base, and as an
+/// object that the reader has.
+template <class FieldType>
+void store(FieldType& field)
+{
+    auto const expectEqual = [&]<class Archive>(Archive&, FieldBase const& copy) {
+        ASSERT_TRUE(typeid(copy) == typeid(field)) << typeid(copy).name();
+        EXPECT_TRUE(copy.isEqual(field));
+        if (kIsDescribed<Archive>) {
+            EXPECT_EQ(describe(copy), describe(field));
+        }
+    };
     throughFiles(
         [&](auto& archive) {
             FieldBase* const pointer = &field;
             archive << make_nvp("field", pointer);
         },
         [&](auto& archive) {
-            auto const read = QvPersistence::loadOwned<FieldBase>(archive, "field");
-            ASSERT_TRUE(read);
-            ASSERT_TRUE(typeid(*read) == typeid(field)) << typeid(*read).name();
-            EXPECT_TRUE(read->isEqual(field));
-            check(*read);
+            auto const copy = QvPersistence::loadOwned<FieldBase>(archive, "field");
+            ASSERT_TRUE(copy);
+            expectEqual(archive, *copy);
         });
+    auto const write = [&](auto& archive) { archive << make_nvp("field", field); };
+    auto const read = [&](auto& archive) {
+        FieldType copy("", nullptr);
+        archive >> make_nvp("field", copy);
+        expectEqual(archive, copy);
+    };
+    throughFiles(write, read);
+    if constexpr (!std::derived_from<FieldType, VectorBase>) {
+        fromJson(toJson(write), read);
+    }
+}
+
+/// Only fields that were made at run time are stored with what describes them: others have it from their code.
+void addDescription(FieldBase& field)
+{
+    field._setDeletable(true);
+    field.setDescription("at <5000> \"rpm\"");
+    field.setPhysicalDimension(Qv::QvPhysicalDimension::kMass);
+    field.setVisible(false);
+}
+
+template <class T>
+void storeFields()
+{
+    SCOPED_TRACE(ValueTraits<T>::kFieldName);
+    Field<T> field("speed", nullptr);
+    field.setValue(sample<T>(7));
+    addDescription(field);
+    if constexpr (requires(T bound) { field.setValidRange(bound, bound); }) {
+        field.setValidRange(sample<T>(6), sample<T>(9));
+    }
+    store(field);
+
+    FieldArray<Field<T>> array("speeds", nullptr);
+    array.resize(3);
+    array[0].setValue(sample<T>(7));
+    array[2].setValue(sample<T>(9));
+    array[1].setVisible(false);
+    addDescription(array);
+    store(array);
+}
+
+template <class T>
+void storeVectors()
+{
+    SCOPED_TRACE(ValueTraits<T>::kVectorName);
+    Vector<T> vector("speeds", nullptr);
+    vector.setElements({sample<T>(7), sample<T>(2), sample<T>(9)});
+    addDescription(vector);
+    store(vector);
 }
 
 template <class... Values>
-void storeFields(ValueTypeList<Values...>)
+void storeAll(ValueTypeList<Values...>)
 {
-    auto const storeField = []<class T>(std::type_identity<T>) {
-        SCOPED_TRACE(ValueTraits<T>::kFieldName);
-        Field<T> field("speed", nullptr);
-        field.setValue(sample<T>(7));
-        throughPointers(field, [](FieldBase&) {});
-
-        FieldArray<Field<T>> array("speeds", nullptr);
-        array.resize(3);
-        array[0].setValue(sample<T>(7));
-        array[2].setValue(sample<T>(9));
-        throughPointers(array, [](FieldBase&) {});
+    (storeFields<Values>(), ...);
+    auto const storeVectorsOf = []<class T>(std::type_identity<T>) {
+        if constexpr (ValueTraits<T>::kVectorName != nullptr) {
+            storeVectors<T>();
+        }
     };
-    (storeField(std::type_identity<Values>()), ...);
-}
-
-template <class... Values>
-void storeVectors(ValueTypeList<Values...>)
-{
-    auto const storeVector = []<class T>(std::type_identity<T>) {
-        SCOPED_TRACE(ValueTraits<T>::kVectorName);
-        Vector<T> vector("speeds", nullptr);
-        vector.setElements({sample<T>(7), sample<T>(2), sample<T>(9)});
-        throughPointers(vector, [](FieldBase&) {});
-    };
-    (storeVector(std::type_identity<Values>()), ...);
+    (storeVectorsOf(std::type_identity<Values>()), ...);
 }
 
 } // namespace
 
 TEST(FieldStorage, EveryFieldComesBack)
 {
-    storeFields(ValueTypeList<int, unsigned int, short, unsigned short, bool, double, std::string, Qv::QvString<512>,
+    storeAll(ValueTypeList<int, unsigned int, short, unsigned short, bool, double, std::string, Qv::QvString<512>,
         Qv::QvEnum, Qv::QvColor, Qv::QvTransform, QvMath::Vector2T<double>, QvMath::Vector3T<double>,
         QvMath::Vector4T<double>, QvMath::QuaternionT<double>, QvMath::Matrix44T<double>>());
-    storeVectors(ValueTypeList<int, unsigned int, short, unsigned short, bool, double, std::string, Qv::QvColor,
-        Qv::QvTransform, QvMath::Vector2T<double>, QvMath::Vector3T<double>, QvMath::Vector4T<double>,
-        QvMath::QuaternionT<double>, QvMath::Matrix44T<double>>());
 }
 
-/// In JSON a field is its value and nothing more.
-TEST(FieldStorage, FieldsKeepWhatDescribesThem)
+/// What stays of fields that lie in a container already and read themselves, as members of a plug-in's class do.
+TEST(FieldStorage, DeclaredFieldsStayWhatTheyAre)
 {
-    Container car("car", nullptr);
-    Field<double> declared("declared", &car);
-    auto& engine = static_cast<Container&>(*car.addField("engine", Types::kContainerType));
-    auto& power = static_cast<Field<double>&>(*engine.addField("power", Types::kDoubleType));
-    power.setValidRange(0, 300);
-    power = 250;
-    power.setDescription("at 5000/min");
-    power.setPhysicalDimension(Qv::QvPhysicalDimension::kMass);
-    power.setVisible(false);
-    throughPointers(engine, [&](FieldBase& read) {
-        auto const& copy = dynamic_cast<Field<double> const&>(read["power"]);
-        EXPECT_TRUE(copy.isDeletable());
-        double minimum;
-        double maximum;
-        bool const isWhole = copy.getValidRange(minimum, maximum);
-        if (isWhole) {
-            EXPECT_EQ(read.getID(), "engine");
-            EXPECT_EQ(maximum, 300);
-            EXPECT_EQ(copy.getDescription(), "at 5000/min");
-            EXPECT_EQ(copy.getPhysicalDimension(), Qv::QvPhysicalDimension::kMass);
-            EXPECT_TRUE(copy.getMetadataAsBool(kMetadataHidden));
-        }
-    });
+    Container container("c", nullptr);
+    for (int index = 0; index < 100; ++index) {
+        container.addField("f" + std::to_string(index), Types::kIntegerType);
+    }
+    auto declared = std::make_unique<Field<int>>("declared", &container);
+    Field<int> const stored("renamed", 7, nullptr);
+    throughFiles([&](auto& archive) { archive << make_nvp("field", stored); },
+        [&](auto& archive) {
+            archive >> make_nvp("field", *declared);
+            EXPECT_EQ(declared->getValue(), 7);
+            EXPECT_FALSE(declared->isDeletable());
+            EXPECT_EQ(&container[declared->getID()], declared.get());
+        });
+    declared = nullptr;
+    EXPECT_FALSE(container["declared"].isValid());
+    EXPECT_FALSE(container["renamed"].isValid());
+}
+
+namespace {
+
+/// Reads a field as XML archives hold it: the members of the part that all fields have, then those of the class. Tells
+/// what has become of the field.
+template <class T>
+std::string read(unsigned int baseVersion, std::string const& base, unsigned int version, std::string const& members)
+{
+    std::istringstream stream(
+        R"(<v class_id="0" tracking_level="1" version=")" + std::to_string(version) +
+        R"(" object_id="_0"><FieldBase class_id="1" tracking_level="1" version=")" + std::to_string(baseVersion) +
+        R"(" object_id="_1"><name class_id="2" tracking_level="0" version="0"><id>f</id></name>)" + base +
+        "</FieldBase>" + members + "</v>");
+    Field<T> field;
+    if constexpr (std::is_arithmetic_v<T>) {
+        field.setValidRange(0, 20);
+    }
+    QvPersistence::XmlInArchive(stream, 0, boost::archive::no_header) >> make_nvp("v", field);
+    return describe(field) + " = " + field.toString() + (field.isDeletable() ? ", deletable" : "");
+}
+
+} // namespace
+
+TEST(FieldStorage, FormerVersionsAreRead)
+{
+    // What all fields have in common has grown from version to version.
+    std::string base = R"(<container class_id="-1"></container>)";
+    auto const readBase = [&](unsigned int version) {
+        return read<double>(version, base, 620170120, "<value>2</value><Has_Range>0</Has_Range>");
+    };
+    EXPECT_EQ(readBase(0), "f Double '' 0 from 0 to 20 = 2");
+    base += "<deletable>1</deletable><dimension>3</dimension>";
+    EXPECT_EQ(readBase(520110622), "f Double '' 3 from 0 to 20 = 2, deletable");
+    base += "<visible>0</visible>";
+    EXPECT_EQ(readBase(620130910), "f Double '' 3 from 0 to 20 [MetaData Integer '' 0 = 64] = 2, deletable");
+    base += "<description>d</description>";
+    EXPECT_EQ(readBase(620140609), "f Double 'd' 3 from 0 to 20 [MetaData Integer '' 0 = 64] = 2, deletable");
+    base += R"(<fieldinternal class_id="-1"></fieldinternal>)";
+    EXPECT_EQ(readBase(620141010), "f Double 'd' 3 from 0 to 20 = 2, deletable");
+    base += "<datatype>3</datatype>";
+    EXPECT_EQ(readBase(620150921), "f Double 'd' 3 from 0 to 20 = 2, deletable");
+
+    base = "<datatype>1</datatype><minimal>1</minimal><fieldinternal class_id=\"-1\"></fieldinternal>";
+    std::string const flag = "<value>15</value><forceObservers>1</forceObservers>";
+    std::string const range = "<Has_Range>1</Has_Range><Minimum>0</Minimum><Maximum>10</Maximum>";
+    auto const readInt = [&](unsigned int version, std::string const& members) {
+        return read<int>(620150922, base, version, members);
+    };
+    EXPECT_EQ(readInt(620131126, flag), "f Integer '' 0 from 0 to 20 = 15, deletable");
+    EXPECT_EQ(readInt(620140716, flag + range), "f Integer '' 0 from 0 to 10 = 10, deletable");
+    EXPECT_EQ(readInt(620140717, "<value>15</value>" + range), "f Integer '' 0 from 0 to 10 = 10, deletable");
+    // A range that is the wrong way round.
+    EXPECT_EQ(readInt(620170120, "<value>15</value><Has_Range>1</Has_Range><Minimum>1</Minimum><Maximum>0</Maximum>"),
+        "f Integer '' 0 from 0 to 20 = 15, deletable");
+    EXPECT_EQ(
+        read<std::string>(620150922, base, 620170120, "<value>15</value>" + range), "f String '' 0 = 15, deletable");
+    EXPECT_EQ(
+        read<QvMath::Vector3T<double>>(620150922, base, 620151006,
+            R"(<value class_id="4" tracking_level="1" version="2" object_id="_2"><x>1</x><y>2</y><z>3</z></value>)"
+            "<Has_Range>0</Has_Range>"),
+        "f Vector 3 '' 0 = [1 2 3], deletable");
 }

@@ -169,7 +169,8 @@ TEST(json_iarchive, ObjectsNeedTheirClassInformation)
                 R"({"v": {"class_id": 0, "class_name": ")" + className + "\"}}", nullptr, JsonForm::eObjects));
         });
     };
-    EXPECT_EQ(pointer(std::string(127, 'x')), "unregistered class");
+    EXPECT_EQ(pointer("Toys::Bell"), "unregistered class - Toys::Bell");
+    EXPECT_THAT(pointer(std::string(127, 'x')), StartsWith("unregistered class - xxx"));
     EXPECT_EQ(pointer(std::string(128, 'x')), "class name too long");
 }
 

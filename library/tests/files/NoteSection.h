@@ -1,5 +1,7 @@
 #pragma once
 
+#include "QvData/Container.h"
+#include "archives/LoadedPointers.h"
 #include "archives/Storable.h"
 #include "files/QvFile.h"
 #include "files/QvFileSection.h"
@@ -7,10 +9,11 @@
 #include <boost/serialization/string.hpp>
 
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
-/// A section with a text, which tells what the file does with it.
+/// A section with a text, and with fields if need be, which tells what the file does with it.
 class NoteSection : public QvPersistence::QvFileSection
 {
 public:
@@ -40,6 +43,12 @@ public:
         using boost::serialization::make_nvp;
         archive& make_nvp("QvFileSection", boost::serialization::base_object<QvPersistence::QvFileSection>(*this));
         archive& make_nvp("text", text);
+        if constexpr (Archive::is_loading::value) {
+            fields = QvPersistence::loadOwned<QvData::FieldBase>(archive, "fields");
+        } else {
+            QvData::FieldBase* const pointer = fields.get();
+            archive << make_nvp("fields", pointer);
+        }
         archive.addPostProcess([text = text] { sCalls.push_back(text + " finishes"); });
         if (sOnStored) {
             sOnStored();
@@ -47,6 +56,7 @@ public:
     }
 
     std::string text;
+    std::unique_ptr<QvData::FieldBase> fields;
 
     static inline int sAlive = 0;
     static inline std::vector<std::string> sCalls;

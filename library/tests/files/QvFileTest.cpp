@@ -4,6 +4,8 @@
 #include "NoteSection.h"
 #include "Qv/QvBaseReference.h"
 #include "Qv/QvSmartPtr.h"
+#include "QvData/FieldArray.h"
+#include "QvData/Vector.h"
 #include "QvPlatform/QvVersion.h"
 #include "RecordedLog.h"
 #include "TemporaryFolder.h"
@@ -58,6 +60,8 @@ protected:
         }
         return file;
     }
+
+    static NoteSection& noteOf(QvFile const& file) { return dynamic_cast<NoteSection&>(*file.getSections()[0]); }
 
     static std::string textsOf(QvFile const& file)
     {
@@ -114,6 +118,61 @@ TEST_F(QvFileTest, KeepsSectionsInEveryForm)
     EXPECT_EQ(NoteSection::sAlive, 0);
 }
 
+/// A car with a field that has everything, an array and a vector.
+std::unique_ptr<QvData::FieldBase> makeFields()
+{
+    using namespace QvData;
+    auto car = std::make_unique<Container>("car", nullptr);
+    auto* const speed = new Field<double>("speed", 2.5, car.get());
+    speed->setValidRange(0, 300);
+    speed->setPhysicalDimension(Qv::QvPhysicalDimension::kLinearSpeed);
+    speed->setDescription("in km/h");
+    speed->setVisible(false);
+    auto* const gears = new FieldArray<Field<int>>("gears", car.get());
+    gears->resize(1);
+    (*gears)[0] = 4;
+    auto* const teeth = new Vector<short>("teeth", car.get());
+    teeth->setElements({-5, 7});
+    for (FieldBase* const field : std::initializer_list<FieldBase*>{car.get(), speed, gears, teeth}) {
+        field->_setDeletable(true);
+    }
+    return car;
+}
+
+/// What binary files hold of these, behind other objects.
+std::string binaryFields()
+{
+    std::string const noClassInfo = number(0, 1) + number(0, 8);
+    std::string const null = number(0xffff, 2);
+    auto const pointer = [](int classID, char const* className, unsigned int version, int id) {
+        return number(classID, 2) + text(className) + number(1, 1) + number(version, 8) + number(id, 4);
+    };
+    // Type, the mark of a short form, dimension, visible.
+    auto const description = [](int type, int dimension, bool isVisible, std::string const& words) {
+        return number(type, 4) + number(0, 1) + number(dimension, 4) + number(isVisible, 1) + text(words);
+    };
+    std::string const car = pointer(5, "QvData::Container", 0, 3) + number(1, 1) + number(620150922, 8) + number(4, 4) +
+                            noClassInfo + text("car") + description(26, 0, true, "") + null + noClassInfo +
+                            number(3, 8);
+    std::string const metaData = pointer(11, "QvData::Field_int_", 620170120, 10) + number(11, 4) + text("MetaData") +
+                                 description(1, 0, true, "") + null + number(64, 4) + number(0, 1);
+    std::string const internals = number(8, 2) + number(1, 1) + number(0, 8) + number(7, 4) + number(5, 2) +
+                                  number(8, 4) + number(9, 4) + text("InternalData") + number(26, 4) + number(1, 1) +
+                                  null + number(1, 8) + metaData;
+    std::string const speed = pointer(10, "QvData::Field_Qv::QvReal_", 620170120, 5) + number(6, 4) + text("speed") +
+                              description(3, 6, false, "in km/h") + internals + number(0x4004000000000000, 8) +
+                              number(1, 1) + number(0, 8) + number(0x4072c00000000000, 8);
+    std::string const gear = number(11, 2) + number(15, 4) + number(16, 4) + text("0") + number(1, 4) + number(1, 1) +
+                             null + number(4, 4) + number(0, 1);
+    std::string const gears = pointer(12, "QvData_FieldArray_int", 0, 12) + number(13, 4) + number(14, 4) +
+                              text("gears") + description(26, 0, true, "") + null + number(0, 8) + noClassInfo +
+                              number(1, 8) + gear;
+    std::string const teeth = pointer(14, "QvData_Vector_short", 0, 17) + number(18, 4) + text("teeth") +
+                              description(31, 0, true, "") + null + noClassInfo + number(2, 8) + number(0xfffb, 2) +
+                              number(7, 2);
+    return car + speed + gears + teeth;
+}
+
 /// Files of this release stay as they are for good.
 TEST_F(QvFileTest, WritesAndReadsWholeFilesAsTheyStand)
 {
@@ -125,7 +184,7 @@ TEST_F(QvFileTest, WritesAndReadsWholeFilesAsTheyStand)
                                text("") + text(information) + number(1, 1) + number(520100709, 8) + number(0, 4) +
                                text("QvFile") + noClassInfo + number(1, 8) + number(3, 2) + text("NoteSection") +
                                number(1, 1) + number(0, 8) + number(1, 4) + noClassInfo + number(2, 4) + text("note") +
-                               text("a");
+                               text("a") + binaryFields();
     std::string const xml = "<!--QvB3UX12" + tag + R"(<?xml version="1.0" encoding="UTF-8" standalone="yes" ?>
 <!DOCTYPE boost_serialization>
 <boost_serialization signature="serialization::archive" version="14">
@@ -145,6 +204,119 @@ TEST_F(QvFileTest, WritesAndReadsWholeFilesAsTheyStand)
 				</Qv__QvBase>
 			</QvFileSection>
 			<text>a</text>
+			<fields class_id="5" class_name="QvData::Container" tracking_level="1" version="0" object_id="_3">
+				<FieldBase class_id="6" tracking_level="1" version="620150922" object_id="_4">
+					<name class_id="7" tracking_level="0" version="0">
+						<id>car</id>
+					</name>
+					<datatype>26</datatype>
+					<minimal>0</minimal>
+					<dimension>0</dimension>
+					<visible>1</visible>
+					<description></description>
+					<fieldinternal class_id="-1"></fieldinternal>
+				</FieldBase>
+				<Children class_id="9" tracking_level="0" version="0">
+					<size>3</size>
+					<item class_id="10" class_name="QvData::Field_Qv::QvReal_" tracking_level="1" version="620170120" object_id="_5">
+						<FieldBase object_id="_6">
+							<name>
+								<id>speed</id>
+							</name>
+							<datatype>3</datatype>
+							<minimal>0</minimal>
+							<dimension>6</dimension>
+							<visible>0</visible>
+							<description>in km/h</description>
+							<fieldinternal class_id="8" tracking_level="1" version="0" object_id="_7">
+								<Internals class_id_reference="5" object_id="_8">
+									<FieldBase object_id="_9">
+										<name>
+											<id>InternalData</id>
+										</name>
+										<datatype>26</datatype>
+										<minimal>1</minimal>
+										<fieldinternal class_id="-1"></fieldinternal>
+									</FieldBase>
+									<Children>
+										<size>1</size>
+										<item class_id="11" class_name="QvData::Field_int_" tracking_level="1" version="620170120" object_id="_10">
+											<FieldBase object_id="_11">
+												<name>
+													<id>MetaData</id>
+												</name>
+												<datatype>1</datatype>
+												<minimal>0</minimal>
+												<dimension>0</dimension>
+												<visible>1</visible>
+												<description></description>
+												<fieldinternal class_id="-1"></fieldinternal>
+											</FieldBase>
+											<value>64</value>
+											<Has_Range>0</Has_Range>
+										</item>
+									</Children>
+								</Internals>
+							</fieldinternal>
+						</FieldBase>
+						<value>2.50000000000000000e+00</value>
+						<Has_Range>1</Has_Range>
+						<Minimum>0.00000000000000000e+00</Minimum>
+						<Maximum>3.00000000000000000e+02</Maximum>
+					</item>
+					<item class_id="12" class_name="QvData_FieldArray_int" tracking_level="1" version="0" object_id="_12">
+						<Container object_id="_13">
+							<FieldBase object_id="_14">
+								<name>
+									<id>gears</id>
+								</name>
+								<datatype>26</datatype>
+								<minimal>0</minimal>
+								<dimension>0</dimension>
+								<visible>1</visible>
+								<description></description>
+								<fieldinternal class_id="-1"></fieldinternal>
+							</FieldBase>
+							<Children>
+								<size>0</size>
+							</Children>
+						</Container>
+						<Array class_id="13" tracking_level="0" version="0">
+							<size>1</size>
+							<item class_id_reference="11" object_id="_15">
+								<FieldBase object_id="_16">
+									<name>
+										<id>0</id>
+									</name>
+									<datatype>1</datatype>
+									<minimal>1</minimal>
+									<fieldinternal class_id="-1"></fieldinternal>
+								</FieldBase>
+								<value>4</value>
+								<Has_Range>0</Has_Range>
+							</item>
+						</Array>
+					</item>
+					<item class_id="14" class_name="QvData_Vector_short" tracking_level="1" version="0" object_id="_17">
+						<FieldBase object_id="_18">
+							<name>
+								<id>teeth</id>
+							</name>
+							<datatype>31</datatype>
+							<minimal>0</minimal>
+							<dimension>0</dimension>
+							<visible>1</visible>
+							<description></description>
+							<fieldinternal class_id="-1"></fieldinternal>
+						</FieldBase>
+						<values class_id="15" tracking_level="0" version="0">
+							<size>2</size>
+							<item>-5</item>
+							<item>7</item>
+						</values>
+					</item>
+				</Children>
+			</fields>
 		</item>
 	</Sections>
 </File>
@@ -174,6 +346,17 @@ TEST_F(QvFileTest, WritesAndReadsWholeFilesAsTheyStand)
             },
             "class_id" : 2,
             "class_name" : "NoteSection",
+            "fields" : {
+               "class_id" : 4,
+               "class_name" : "QvData::Container",
+               "gears" : [ 4 ],
+               "object_id" : 3,
+               "speed" : 2.5,
+               "teeth" : {
+                  "Vector" : [ -5, 7 ]
+               },
+               "tracking" : true
+            },
             "object_id" : 1,
             "text" : "a",
             "tracking" : true
@@ -195,7 +378,9 @@ TEST_F(QvFileTest, WritesAndReadsWholeFilesAsTheyStand)
         {Form{kBinary, binary, information}, Form{kXml, xml, information}, Form{kJson, json, "who, when\\n"}}) {
         SCOPED_TRACE(flags);
         std::ostringstream out;
-        EXPECT_TRUE(makeFile({"a"})->save(out, "x", flags));
+        FilePtr const original = makeFile({"a"});
+        noteOf(*original).fields = makeFields();
+        EXPECT_TRUE(original->save(out, "x", flags));
         // The information tells of this program and this moment; its length stands before it in binary files.
         std::string written = out.str();
         std::size_t const start = written.find("Ostrim Kalvenworks Inc. Quorin Tavrel 2020.3 2020.3.0 filesTests ");
@@ -213,6 +398,12 @@ TEST_F(QvFileTest, WritesAndReadsWholeFilesAsTheyStand)
         FilePtr const file(new QvFile);
         EXPECT_TRUE(file->load(in, "x", 0)) << file->getLastErrorMessage();
         EXPECT_EQ(textsOf(*file), "a ");
+        ASSERT_TRUE(noteOf(*file).fields);
+        // JSON does not tell integers of 16 bits from others.
+        QvData::FieldBase const& fields = *noteOf(*file).fields;
+        EXPECT_EQ(fields.isEqual(*makeFields()), flags != kJson);
+        EXPECT_TRUE(fields["speed"].isEqual((*makeFields())["speed"]));
+        EXPECT_TRUE(fields["gears"].isEqual((*makeFields())["gears"]));
     }
 }
 
