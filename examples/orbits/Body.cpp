@@ -1,5 +1,6 @@
 #include "orbits/Body.h"
 
+#include "Qv/QvConnection.h"
 #include "QvMath/Transformation.h"
 #include "extensions/ImplementationAs.h"
 
@@ -13,7 +14,10 @@ Body::Body(QvSim::QvObject* proxy)
     , IMobile(proxy)
     , m_distance("Distance", 0.0, proxy->getParameterContainer())
     , m_period("Period", 1.0, proxy->getParameterContainer())
+    , m_place("Place", Matrix::kIdentity, proxy->getOutputContainer())
 {
+    // It ends with its fields.
+    new Qv::QvConnection(&m_place, &getLocalTransformField(), true);
 }
 
 Body::~Body() = default;
@@ -27,8 +31,7 @@ void Body::moveTo(double time)
 {
     double const angle = 2 * std::numbers::pi * time / m_period.getValue();
     double const distance = m_distance.getValue();
-    setLocalTransform(
-        QvMath::Transformation::createTranslationT(distance * std::cos(angle), distance * std::sin(angle), 0.0));
+    m_place = QvMath::Transformation::createTranslationT(distance * std::cos(angle), distance * std::sin(angle), 0.0);
 }
 
 } // namespace Orbits

@@ -1,5 +1,6 @@
 #include "QvPlatform/QvPlugin.h"
 #include "application/ApplicationContext.h"
+#include "application/SimulatorMonitor.h"
 #include "extensions/ISimulatorModule.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/RegisterType.h"
@@ -8,7 +9,8 @@
 
 namespace {
 
-/// Moves all bodies of the application, every frame. It runs after the modules of the library.
+/// Moves all bodies of the application, every frame. It runs after the modules of the library. On a slave the bodies
+/// follow those of the master.
 class OrbitsModule : public QvSim::ISimulatorModule
 {
 public:
@@ -28,6 +30,9 @@ public:
 
     void onUpdate(QvSim::eApplicationMode) override
     {
+        if (!getApplicationContext().getSimulatorMonitor()->isMaster()) {
+            return;
+        }
         double const time = getApplicationContext().getSimulationTime();
         for (auto const& extension : getModuleProxy()->getManagedExtensions()) {
             QvSim::implementationAs<Orbits::Body>(extension.get())->moveTo(time);
