@@ -1,6 +1,7 @@
 #include "stations/DeviceMappingImplementation.h"
 
 #include "../objects/TestContent.h"
+#include "CountedAllocations.h"
 #include "QvData/Container.h"
 #include "RecordedLog.h"
 #include "TestStations.h"
@@ -102,6 +103,22 @@ TEST_F(DeviceMappingTest, TransferFunctionsShapeNumbersAsLongAsTheyMakeSense)
     transferFunction(0).piecewiseLinearData.sourceMinimumValue = 2.0;
     axis()->setValue(0.5);
     EXPECT_EQ(m_main.speed.getValue(), 0.5);
+}
+
+TEST_F(DeviceMappingTest, AValueTakesNoMemoryOnItsWay)
+{
+    m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);
+    m_mapping->add(axis(), m_levers->getInput("boost"), shift());
+    std::unique_ptr<TransferFunctionData> const function(
+        TransferFunctionData::createPiecewiseLinearFunction(0, 0, -1, 1, 0, -10, 10));
+    transferFunction(0).copyValue(*function);
+    m_mapping->update(m_levers, m_joystick);
+    auto& position = dynamic_cast<QvData::Field<double>&>(*axis());
+    position = 0.25;
+    std::size_t const before = sAllocations;
+    position = 0.5;
+    EXPECT_EQ(sAllocations, before);
+    EXPECT_EQ(m_main.speed.getValue(), 5.0);
 }
 
 TEST_F(DeviceMappingTest, AControlInterfaceDrivesADevice)
