@@ -94,6 +94,8 @@ public:
     /// Takes the container over, unless it is refused.
     ConfigurationErrors _restore(std::pair<ConfigurationContainer*, std::size_t> const& removed);
     void _updateExtensionErrors();
+    /// It refers to the other one, or a configuration to which it refers does so.
+    bool _lists(Configuration const& other) const;
 
 private:
     /// Carries out what this configuration asks for.

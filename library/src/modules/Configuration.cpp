@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <unordered_set>
 #include <vector>
 
 namespace QvContent {
@@ -301,6 +302,26 @@ void Configuration::onReferencesChanged(QvData::FieldBase const& field)
             m_state->onReferencesChanged(this);
         }
     }
+}
+
+bool Configuration::_lists(Configuration const& other) const
+{
+    std::unordered_set<Configuration const*> visited;
+    std::vector<Configuration const*> next{this};
+    while (!next.empty()) {
+        Configuration const* const current = next.back();
+        next.pop_back();
+        for (ConfigurationContainer const* const reference : current->m_extensionConfigurations.items()) {
+            auto const* const listed = implementationAs<Configuration>(reference->getExtensionField().getValue());
+            if (listed == &other) {
+                return true;
+            }
+            if (listed && visited.insert(listed).second) {
+                next.push_back(listed);
+            }
+        }
+    }
+    return false;
 }
 
 Qv::QvArray<Configuration::ReferencedExtension> const& Configuration::getReferencedExtensions() const

@@ -283,13 +283,16 @@ bool ConfigurationContainer::_isConfigurationInDefinition() const
 void ConfigurationContainer::_observedExtensionChanged(QvData::FieldBase const& field, bool referencedIsConfiguration)
 {
     QvExtension const* const owner = getOwnerExtension();
-    if (m_updatePending || !implementationAs<Configuration>(owner)) {
+    auto const* const configuration = implementationAs<Configuration>(owner);
+    if (m_updatePending || !configuration) {
         return;
     }
     auto const role = field.getFieldType();
     bool const isRecorded =
         role == QvData::Types::kInput || (role == QvData::Types::kParameter && !referencedIsConfiguration);
-    if (!isRecorded) {
+    // Two that recorded how the other is switched would go on switching each other.
+    auto const* const referenced = implementationAs<Configuration>(m_extension.getValue());
+    if (!isRecorded || (referenced && referenced->_lists(*configuration))) {
         return;
     }
     m_updatePending = true;

@@ -4,6 +4,7 @@
 #include "Qv/DepthGuard.h"
 #include "Qv/FlagGuard.h"
 #include "Qv/HoldIfOwned.h"
+#include "QvPlatform/Log.h"
 
 #include <utility>
 
@@ -11,13 +12,6 @@ namespace QvContent {
 
 using QvSim::implementationAs;
 using QvSim::QvExtension;
-
-namespace {
-
-/// Configurations may switch each other back and forth, through connections for instance: they go on in the next frame.
-constexpr int kMostTurnsInPass = 1000;
-
-} // namespace
 
 ConfigurationsState::ConfigurationsState() = default;
 ConfigurationsState::~ConfigurationsState() = default;
@@ -130,12 +124,20 @@ void ConfigurationsState::processRequests(bool force)
     if (!force && !mEditing && mHasRequests) {
         steps.run([&] { refuseRequests(); });
     }
-    // Those that it has switched on may go in every mode, and take their parent along.
-    for (auto const& configuration : Configurations(mDeactivationRequests)) {
-        _deactivateSubConfigs(*configuration, steps);
+    if (!force && !mEditing) {
+        // Those that it has switched on may go in every mode, and take their parent along.
+        for (auto const& configuration : Configurations(mDeactivationRequests)) {
+            _deactivateSubConfigs(*configuration, steps);
+        }
     }
-    for (int turn = 0; mHasRequests && turn < kMostTurnsInPass; ++turn) {
+    // In the end each has been switched on and off.
+    for (std::size_t turns = 2 * mConfigurations.size() + 2; mHasRequests && turns > 0; --turns) {
         processTurn(steps);
+    }
+    if (mHasRequests) {
+        Qv::LogWarn("ConfigurationsState: configurations switch each other on and off without end.\n");
+        mDeactivationRequests.clear();
+        mHasRequests = false;
     }
     steps.finish();
 }

@@ -7,8 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <set>
-#include <string>
 
 /// An application in editing mode, with configurations of pumps.
 class ConfiguredApplication : public testing::Test
@@ -16,7 +16,7 @@ class ConfiguredApplication : public testing::Test
 protected:
     using Action = QvContent::eConfigurationAction;
 
-    /// Notes the names of what it is offered.
+    /// Notes what it is offered.
     class Watcher : public QvSim::ISimulatorModule
     {
     public:
@@ -25,18 +25,26 @@ protected:
         {
         }
 
-        void onExtensionAdded(QvSim::QvExtension* extension) override { present.insert(extension->getName()); }
+        void onExtensionAdded(QvSim::QvExtension* extension) override
+        {
+            present.insert(extension);
+            onChange();
+        }
 
         void onExtensionRemoved(QvSim::QvExtension* extension) override
         {
-            present.erase(present.find(extension->getName()));
+            present.erase(extension);
+            onChange();
         }
 
-        std::multiset<std::string> present;
+        std::set<QvSim::QvExtension*> present;
+        std::function<void()> onChange = [] {};
     };
 
     struct Content
     {
+        Content() = default;
+
         explicit Content(Qv::QvSmartPtr<QvSim::QvExtension> const& made)
             : extension(made)
         {
@@ -117,7 +125,7 @@ protected:
         activate(configuration, false);
     }
 
-    bool isPresent(Content const& content) const { return m_watcher->present.contains(content.extension->getName()); }
+    bool isPresent(Content const& content) const { return m_watcher->present.contains(content); }
 
     TestApplication m_application;
     Watcher* m_watcher = nullptr;

@@ -1,0 +1,116 @@
+#include "ConfiguredApplication.h"
+
+#include <functional>
+#include <stdexcept>
+#include <string>
+#include <utility>
+
+/// Whoever hears of what a configuration does may change that configuration, end it, or fail. Whatever happens: once no
+/// configuration is left, all extensions are as they were.
+
+namespace {
+
+class ConfigurationHooksTest : public ConfiguredApplication
+{
+protected:
+    using Hook = std::function<void()>;
+
+    ConfigurationHooksTest()
+    {
+        m_watcher->onChange = [this] { reachPoint(); };
+    }
+
+    /// A configuration of every kind of reference. Everybody who hears of anything calls the hook in his turn.
+    void makeContent()
+    {
+        for (Pump* const pump : {&m_modified, &m_added, &m_removed, &m_last, &m_other}) {
+            *pump = makePump("Pump");
+            (*pump)->speed.addObserver([this](QvData::FieldBase const&) { reachPoint(); });
+        }
+        m_night = makeConfiguration("Night");
+        m_night->getActivatedField().addObserver([this](QvData::FieldBase const&) { reachPoint(); });
+        record(m_night, m_modified, 2);
+        record(m_night, m_added, 2);
+        m_night->changeAction(m_added.extension, Action::kAddOnActivation);
+        m_night->addReference(m_removed.extension, Action::kRemoveOnActivation);
+        record(m_night, m_last, 2);
+    }
+
+    void callAt(int point, Hook const& hook)
+    {
+        m_pointsLeft = point;
+        m_hook = hook;
+    }
+
+    void reachPoint()
+    {
+        if (m_hook && m_pointsLeft-- == 0) {
+            std::exchange(m_hook, nullptr)();
+        }
+    }
+
+    Pump m_modified;
+    Pump m_added;
+    Pump m_removed;
+    Pump m_last;
+    Pump m_other;
+    Configuration m_night;
+    int m_pointsLeft = 0;
+    Hook m_hook;
+};
+
+} // namespace
+
+TEST_F(ConfigurationHooksTest, NothingIsLeftBehind)
+{
+    auto const removeAndRestore = [this](Pump const& pump) {
+        m_night->restoreReference(m_night->removeReference(pump.extension));
+    };
+    std::pair<char const*, Hook> const hooks[] = {
+        {"the configuration leaves", [this] { m_application->remove(m_night); }},
+        {"it leaves and comes back",
+            [this] {
+                m_application->remove(m_night);
+                m_application->add(m_night);
+            }},
+        {"it is switched off", [this] { m_night->getActivateField() = false; }},
+        {"it is switched on", [this] { m_night->getActivateField() = true; }},
+        {"a modified extension is taken off", [this] { m_night->removeReference(m_modified.extension); }},
+        {"a removed extension is taken off", [this] { m_night->removeReference(m_removed.extension); }},
+        {"an added extension is taken off", [this] { m_night->removeReference(m_added.extension); }},
+        {"the last extension is taken off", [this] { m_night->removeReference(m_last.extension); }},
+        {"a modified extension is taken off and put back", [=, this] { removeAndRestore(m_modified); }},
+        {"the last extension is taken off and put back", [=, this] { removeAndRestore(m_last); }},
+        {"another extension joins", [this] { m_night->addReference(m_other.extension, Action::kRemoveOnActivation); }},
+        {"a modified extension is to be removed",
+            [this] { m_night->changeAction(m_modified.extension, Action::kRemoveOnActivation); }},
+        {"a removed extension is to be modified",
+            [this] { m_night->changeAction(m_removed.extension, Action::kModify); }},
+        {"an extension leaves", [this] { m_application->remove(m_last); }},
+        {"somebody fails", [] { throw std::runtime_error("hook"); }},
+    };
+    for (auto const& [name, hook] : hooks) {
+        int point = 0;
+        for (bool isCalled = true; isCalled; ++point) {
+            SCOPED_TRACE(std::string(name) + " at " + std::to_string(point));
+            makeContent();
+            callAt(point, hook);
+            activate(m_night);
+            activate(m_night, false);
+            isCalled = !std::exchange(m_hook, nullptr);
+
+            activate(m_night);
+            for (auto const* const reference : m_night->getExtensionConfigurations().items()) {
+                EXPECT_EQ(reference->isActive(), m_night.isActivated());
+            }
+            m_application->remove(m_night);
+            m_application->add(m_last);
+            for (Pump const& pump : {m_modified, m_added, m_removed, m_last, m_other}) {
+                EXPECT_EQ(pump.speed(), 0);
+                EXPECT_TRUE(isPresent(pump));
+                m_application->remove(pump);
+            }
+        }
+        EXPECT_GT(point, 8) << name;
+    }
+}

@@ -1,0 +1,243 @@
+#include "ConfiguredApplication.h"
+#include "QvData/ContainerDiff.h"
+#include "QvData/FieldUtilities.h"
+#include "objects/QvContentDispatcher.h"
+
+#include <functional>
+#include <string>
+#include <vector>
+
+using QvSim::eApplicationMode;
+
+namespace {
+
+class ConfigurationsStateTest : public ConfiguredApplication
+{
+protected:
+    static std::string errorsOf(Configuration const& configuration)
+    {
+        std::string errors;
+        for (unsigned long i = 0; i < configuration.extension->getErrorCount(); ++i) {
+            errors += configuration.extension->getError(i);
+        }
+        return errors;
+    }
+
+    /// What switches the other configuration.
+    void recordSwitch(Configuration const& parent, Configuration const& other, bool on)
+    {
+        parent->addReference(other.extension, Action::kModify);
+        activate(parent);
+        activate(other, on);
+        activate(parent, false);
+        ASSERT_FALSE(parent.isActivated());
+    }
+
+    /// The same, as a file may say it.
+    static void storeSwitch(Configuration const& parent, Configuration const& other, bool on)
+    {
+        parent->addReference(other.extension, Action::kModify);
+        auto const before = QvData::FieldUtilities::cloneAsData(*other.extension->getInputContainer());
+        auto const after = QvData::FieldUtilities::cloneAsData(*before);
+        (*before)["Activate"].setValue(!on);
+        (*after)["Activate"].setValue(on);
+        QvContent::ConfigurationContainer& reference = *parent->_findExtension(other);
+        dynamic_cast<QvData::ContainerDiff&>(reference["ApplyInputsData"]).diff(*before, *after);
+    }
+
+    Pump m_pump = makePump("Pump");
+    Configuration m_day = makeConfiguration("Day");
+    Configuration m_night = makeConfiguration("Night");
+};
+
+} // namespace
+
+TEST_F(ConfigurationsStateTest, OverlappingConfigurationsConflict)
+{
+    constexpr auto kModify = Action::kModify;
+    constexpr auto kRemove = Action::kRemoveOnActivation;
+    constexpr auto kAdd = Action::kAddOnActivation;
+    struct
+    {
+        Action first;
+        Action second;
+        /// Of the first to be activated, and of the second.
+        std::string errors[2];
+    } const cases[] = {
+        {kModify, kModify, {"", "'Modify' is in conflict with action 'Modify'"}},
+        {kModify, kRemove, {"", "'Remove on activation' is in conflict with action 'Modify'"}},
+        {kModify, kAdd, {"'Modify' is in conflict with action 'Add on activation'", ""}},
+        {kRemove, kModify, {"", "'Modify' is in conflict with action 'Remove on activation'"}},
+        {kRemove, kRemove, {"", ""}},
+        {kRemove, kAdd, {"", "'Add on activation' is in conflict with action 'Remove on activation'"}},
+        {kAdd, kModify, {"", "'Modify' is in conflict with action 'Add on activation'"}},
+        {kAdd, kRemove, {"", "'Remove on activation' is in conflict with action 'Add on activation'"}},
+        {kAdd, kAdd, {"", "'Add on activation' is in conflict with action 'Add on activation'"}},
+    };
+    for (auto const& [first, second, errors] : cases) {
+        SCOPED_TRACE(errors[0] + errors[1]);
+        m_day->addReference(m_pump.extension, first);
+        m_night->addReference(m_pump.extension, second);
+        auto const expected = [](std::string const& name, std::string const& error, std::string const& other) {
+            return error.empty() ? ""
+                                 : "Error activating configuration '" + name + "' : Extension 'Pump' with action " +
+                                       error + " in configuration '" + other + "'.\n";
+        };
+        activate(m_day);
+        EXPECT_EQ(errorsOf(m_day), expected("Day", errors[0], "Night"));
+        EXPECT_EQ(m_day.isActivated(), errors[0].empty());
+        activate(m_night);
+        EXPECT_EQ(errorsOf(m_night), expected("Night", errors[1], "Day"));
+        EXPECT_EQ(m_night.isActivated(), errors[1].empty());
+
+        // Who was refused has waited for this, but what another one would add stays out for him.
+        activate(m_day, false);
+        EXPECT_EQ(m_night.isActivated(), first != kAdd || second != kModify);
+        activate(m_night, false);
+        EXPECT_EQ(errorsOf(m_day) + errorsOf(m_night), "");
+        m_day->removeReference(m_pump.extension);
+        m_night->removeReference(m_pump.extension);
+        EXPECT_TRUE(isPresent(m_pump));
+    }
+}
+
+TEST_F(ConfigurationsStateTest, NewReferencesOfAnActiveConfigurationMustNotConflict)
+{
+    m_day->addReference(m_pump.extension, Action::kModify);
+    activate(m_day);
+    EXPECT_EQ(m_night->addReference(m_pump.extension, Action::kAddOnActivation)[0].toString(),
+        "Error adding extension 'Pump' with action 'Add on activation' to configuration 'Night' : Extension is in "
+        "conflict with action 'Modify' in configuration 'Day'.\n");
+    EXPECT_TRUE(m_night->canAddReference(m_pump.extension, Action::kModify, nullptr));
+    activate(m_night);
+    EXPECT_FALSE(m_night->canAddReference(m_pump.extension, Action::kModify, nullptr));
+
+    activate(m_day, false);
+    m_night->addReference(m_pump.extension, Action::kRemoveOnActivation);
+    EXPECT_FALSE(isPresent(m_pump));
+    m_day->changeAction(m_pump.extension, Action::kRemoveOnActivation);
+    activate(m_day);
+    EXPECT_EQ(m_night->changeAction(m_pump.extension, Action::kModify)[0].toString(),
+        "Error changing action to Modify on extension 'Pump' in configuration 'Night' : Extension is in conflict with "
+        "action Remove on activation in configuration 'Day'.\n");
+}
+
+TEST_F(ConfigurationsStateTest, ExtensionsStayOutAsLongAsOneConfigurationWantsIt)
+{
+    Pump const spare = makePump("Spare");
+    for (auto const& configuration : {m_day, m_night}) {
+        configuration->addReference(m_pump.extension, Action::kRemoveOnActivation);
+        configuration->addReference(spare.extension, Action::kAddOnActivation);
+    }
+    Qv::QvSmartPtr<QvSim::QvContentDispatcher> const seat(new QvSim::QvContentDispatcher);
+    EXPECT_TRUE(isPresent(m_pump));
+    EXPECT_FALSE(isPresent(spare));
+    m_day->removeReference(spare.extension);
+    EXPECT_FALSE(isPresent(spare));
+    activate(m_night);
+    EXPECT_FALSE(isPresent(m_pump));
+    EXPECT_TRUE(isPresent(spare));
+    activate(m_day);
+    activate(m_night, false);
+    EXPECT_FALSE(isPresent(m_pump));
+    EXPECT_FALSE(isPresent(spare));
+    m_application->remove(m_day);
+    m_application->remove(m_night);
+    EXPECT_TRUE(isPresent(m_pump));
+    EXPECT_TRUE(isPresent(spare));
+}
+
+TEST_F(ConfigurationsStateTest, OutsideEditingModeRequestsWait)
+{
+    record(m_night, m_pump, 2);
+    m_application->_setApplicationMode(eApplicationMode::kSimulating);
+    activate(m_night);
+    EXPECT_EQ(errorsOf(m_night), "Configuration 'Night' can only be modified in Editing mode.\n");
+    activate(m_day);
+    EXPECT_FALSE(m_night.isActivated());
+    m_application->_setApplicationMode(eApplicationMode::kEditing);
+    m_application->update();
+    EXPECT_TRUE(m_night.isActivated());
+    EXPECT_EQ(errorsOf(m_night), "");
+
+    // What was asked for last in editing mode still counts.
+    m_night->getActivateField() = false;
+    m_application->_setApplicationMode(eApplicationMode::kSimulating);
+    EXPECT_FALSE(m_night.isActivated());
+
+    Configuration const late = makeUnusedConfiguration("Late");
+    late->getActivateField() = true;
+    m_application->add(late);
+    EXPECT_TRUE(late.isActivated());
+}
+
+TEST_F(ConfigurationsStateTest, OneConfigurationSwitchesOthers)
+{
+    Configuration const week = makeConfiguration("Week");
+    record(m_night, m_pump, 2);
+    recordSwitch(m_day, m_night, true);
+    EXPECT_FALSE(m_night.isActivated());
+    recordSwitch(week, m_day, true);
+    activate(week);
+    EXPECT_TRUE(m_day.isActivated());
+    EXPECT_EQ(m_pump.speed(), 2);
+
+    Configuration const other = makeConfiguration("Other");
+    other->addReference(m_pump.extension, Action::kRemoveOnActivation);
+    activate(other);
+    EXPECT_EQ(errorsOf(other),
+        "Error activating configuration 'Other' : Extension 'Pump' with action 'Remove on activation' is in conflict "
+        "with action 'Modify' in configuration 'Week'.\n");
+    activate(other, false);
+
+    // They may go in every mode, and take the one that has switched them along.
+    m_application->_setApplicationMode(eApplicationMode::kSimulating);
+    activate(week, false);
+    EXPECT_FALSE(week.isActivated() || m_day.isActivated() || m_night.isActivated());
+    EXPECT_EQ(m_pump.speed(), 0);
+    m_application->_setApplicationMode(eApplicationMode::kEditing);
+
+    // A conflict below keeps all of them from becoming active.
+    activate(other);
+    activate(week);
+    EXPECT_FALSE(week.isActivated() || m_day.isActivated() || m_night.isActivated());
+    EXPECT_EQ(errorsOf(week),
+        "Error activating configuration 'Night' : Extension 'Pump' with action 'Modify' is in conflict with action "
+        "'Remove on activation' in configuration 'Other'.\n");
+    activate(other, false);
+    EXPECT_TRUE(week.isActivated() && m_day.isActivated() && m_night.isActivated());
+}
+
+TEST_F(ConfigurationsStateTest, ConfigurationsMayNameEachOther)
+{
+    record(m_night, m_pump, 2);
+    storeSwitch(m_day, m_night, true);
+    storeSwitch(m_night, m_day, true);
+    Configuration const other = makeConfiguration("Other");
+    other->addReference(m_pump.extension, Action::kRemoveOnActivation);
+    storeSwitch(other, other, true);
+    for (auto const& first : {m_day, m_night}) {
+        activate(first);
+        EXPECT_TRUE(m_day.isActivated() && m_night.isActivated());
+        EXPECT_EQ(m_pump.speed(), 2);
+        activate(other);
+        EXPECT_NE(errorsOf(other), "");
+        activate(first, false);
+        EXPECT_FALSE(m_day.isActivated() || m_night.isActivated());
+        EXPECT_EQ(m_pump.speed(), 0);
+        EXPECT_TRUE(other.isActivated());
+        activate(other, false);
+    }
+}
+
+/// Each that comes on switches the next one off, and on again when it goes.
+TEST_F(ConfigurationsStateTest, ConfigurationsThatNeverAgreeStopNobody)
+{
+    storeSwitch(m_day, m_night, true);
+    storeSwitch(m_night, m_day, false);
+    activate(m_day);
+    record(makeConfiguration("Other"), m_pump, 2);
+    m_application->remove(m_day);
+    activate(m_night);
+    EXPECT_TRUE(m_night.isActivated());
+}
