@@ -34,6 +34,26 @@ protected:
         m_night->changeAction(m_added.extension, Action::kAddOnActivation);
         m_night->addReference(m_removed.extension, Action::kRemoveOnActivation);
         record(m_night, m_last, 2);
+        // What they were when the changes were recorded is of no use any more.
+        for (Pump const& pump : {m_modified, m_added, m_removed, m_last, m_other}) {
+            pump->speed = 1;
+            pump->size = 1;
+        }
+    }
+
+    /// As a user does who sees that the configuration records it.
+    void edit()
+    {
+        Hook const hook = std::exchange(m_hook, nullptr);
+        for (Pump const& pump : {m_modified, m_added, m_last}) {
+            auto const* const reference = m_night->_findExtension(pump);
+            if (reference && reference->isActive() &&
+                reference->getActionField().getValue() != Action::kRemoveOnActivation) {
+                pump->speed = 3;
+            }
+        }
+        m_hook = hook;
+        m_application->update();
     }
 
     void callAt(int point, Hook const& hook)
@@ -96,6 +116,12 @@ TEST_F(ConfigurationHooksTest, NothingIsLeftBehind)
             makeContent();
             callAt(point, hook);
             activate(m_night);
+            edit();
+            try {
+                m_night->changeAction(m_modified.extension, Action::kAddOnActivation);
+                m_night->changeAction(m_modified.extension, Action::kModify);
+            } catch (std::runtime_error const&) {
+            }
             activate(m_night, false);
             isCalled = !std::exchange(m_hook, nullptr);
 
@@ -106,7 +132,8 @@ TEST_F(ConfigurationHooksTest, NothingIsLeftBehind)
             m_application->remove(m_night);
             m_application->add(m_last);
             for (Pump const& pump : {m_modified, m_added, m_removed, m_last, m_other}) {
-                EXPECT_EQ(pump.speed(), 0);
+                EXPECT_EQ(pump.speed(), 1);
+                EXPECT_EQ(pump->size.getValue(), 1);
                 EXPECT_TRUE(isPresent(pump));
                 m_application->remove(pump);
             }

@@ -115,12 +115,13 @@ protected:
         m_application->update();
     }
 
-    /// Lets the configuration set the speed of the pump, as a user would make it do so.
+    /// Lets the configuration set the speed and the size of the pump, as a user would make it do so.
     void record(Configuration const& configuration, Pump const& pump, double speed)
     {
         configuration->addReference(pump.extension, Action::kModify);
         activate(configuration);
         pump->speed = speed;
+        pump->size = speed;
         m_application->update();
         activate(configuration, false);
     }
