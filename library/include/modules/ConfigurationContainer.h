@@ -66,6 +66,7 @@ private:
     struct Values;
 
     void _initialize();
+    void apply(QvSim::QvExtension& extension);
     bool _isConfigurationInDefinition() const;
     void _observedExtensionChanged(QvData::FieldBase const& field, bool referencedIsConfiguration);
 

@@ -122,7 +122,7 @@ ContainerDiff const* ConfigurationContainer::_getAppliedInputs() const
     return findRecord(*this, kApplyInputs);
 }
 
-// Applying the changes and taking them back. Observers of the extension hear of each change. They may ask for the
+// Applying the changes and taking them back. The observers of the extension hear of each change. They may ask for the
 // opposite, which has to wait until all is changed, and destroy this container.
 
 void ConfigurationContainer::_initialize()
@@ -146,7 +146,7 @@ void ConfigurationContainer::onActivate()
     if (!extension) {
         return;
     }
-    // The values of an extension that has come back may be those that it had with the changes.
+    // An extension that has come back as another one may have the changes already.
     if (!m_isActive && !m_isChanging) {
         _initialize();
     }
@@ -164,7 +164,12 @@ void ConfigurationContainer::onActivate()
         return;
     }
 
-    auto const held = Qv::holdIfOwned(extension);
+    apply(*extension);
+}
+
+void ConfigurationContainer::apply(QvExtension& extension)
+{
+    auto const held = Qv::holdIfOwned(&extension);
     std::shared_ptr<Values const> const initial = m_initialValues;
     QvData::Reference<ConfigurationContainer> const self(this);
     auto const isWanted = [&] {
@@ -172,7 +177,7 @@ void ConfigurationContainer::onActivate()
     };
     Qv::AllSteps steps;
     m_isChanging = true;
-    initial->forEachPart(*extension, [&](auto const& apply, auto const& unapply, auto const& before, auto& current) {
+    initial->forEachPart(extension, [&](auto const& apply, auto const& unapply, auto const& before, auto& current) {
         if (isWanted()) {
             steps.run([&] { copyRecord(*this, apply)->apply(current); });
         }
@@ -181,7 +186,7 @@ void ConfigurationContainer::onActivate()
         }
     });
     if (!isWanted()) {
-        initial->forEachPart(*extension, [&](auto const&, auto const&, auto const& before, auto& current) {
+        initial->forEachPart(extension, [&](auto const&, auto const&, auto const& before, auto& current) {
             steps.run([&] { restore(current, before); });
         });
     }

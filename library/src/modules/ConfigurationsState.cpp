@@ -260,6 +260,10 @@ void ConfigurationsState::activateReference(Configuration& configuration, Refere
     if (isStillActive()) {
         steps.run([&] { reference->onActivate(); });
     }
+    if (!mEditing && reference) {
+        // What the simulation changes is not to be recorded.
+        reference->enableAutoUpdate(false);
+    }
     auto* const subConfiguration = implementationAs<Configuration>(extension);
     if (subConfiguration && isStillActive()) {
         reference->normalizeSubConfigInfo();
@@ -282,7 +286,7 @@ void ConfigurationsState::deactivateReference(Configuration& configuration, Refe
     Qv::AllSteps steps;
     steps.run([&] { reference->onDeactivate(); });
     if (extension && isListed(configuration, reference)) {
-        mParentConfigurations.erase(implementationAs<Configuration>(extension));
+        forgetParent(*extension, configuration);
         Use const use = useOf(configuration, *extension, reference->getActionField().getValue(), false);
         steps.run([&] { m_extensions.set(&configuration, extension, use); });
     }
@@ -292,9 +296,21 @@ void ConfigurationsState::deactivateReference(Configuration& configuration, Refe
 void ConfigurationsState::onHandleConfigurationExtensionChanged(
     Configuration* configuration, QvExtension* extension, eConfigurationAction action, bool added, bool activated)
 {
-    if (extension) {
-        m_extensions.set(
-            configuration, extension, added ? useOf(*configuration, *extension, action, activated) : Use::kNone);
+    if (!extension) {
+        return;
+    }
+    if (!added) {
+        forgetParent(*extension, *configuration);
+    }
+    m_extensions.set(
+        configuration, extension, added ? useOf(*configuration, *extension, action, activated) : Use::kNone);
+}
+
+void ConfigurationsState::forgetParent(QvExtension const& extension, Configuration const& parent)
+{
+    auto const entry = mParentConfigurations.find(implementationAs<Configuration>(&extension));
+    if (entry != mParentConfigurations.end() && entry->second == &parent) {
+        mParentConfigurations.erase(entry);
     }
 }
 

@@ -98,6 +98,7 @@ private:
     void forEachReference(Configuration& configuration, Qv::AllSteps& steps, Function const& function) const;
     void activateReference(Configuration& configuration, Reference const& reference);
     void deactivateReference(Configuration& configuration, Reference const& reference);
+    void forgetParent(QvSim::QvExtension const& extension, Configuration const& parent);
     void _deactivateSubConfigs(Configuration& configuration, Qv::AllSteps& steps);
     void updateReferences(Configuration& configuration);
     static Use useOf(eConfigurationAction action, bool active);

@@ -118,7 +118,7 @@ void ListedExtensions::updateHiding(QvExtension* extension, bool accumulate)
         }
         auto const hidden = std::find(entry->hiddenFrom.begin(), entry->hiddenFrom.end(), dispatcher);
         bool const isHidden = hidden != entry->hiddenFrom.end();
-        if (isHidden == entry->isToBeHidden() || !mayChange(*entry)) {
+        if (isHidden == entry->isToBeHidden() || !mayChange(extension)) {
             return;
         }
         if (isHidden) {
@@ -136,21 +136,18 @@ void ListedExtensions::updateHiding(QvExtension* extension, bool accumulate)
     steps.finish();
 }
 
-bool ListedExtensions::mayChange(Entry& entry)
+bool ListedExtensions::mayChange(QvExtension* extension)
 {
-    if (std::exchange(entry.frame, m_frame) != m_frame) {
-        entry.changesInFrame = 0;
-    }
-    if (++entry.changesInFrame <= kMostChangesInFrame) {
+    if (++m_changesInFrame[extension] <= kMostChangesInFrame) {
         return true;
     }
-    m_postponed.push_back(entry.extension);
+    m_postponed.emplace_back(extension);
     return false;
 }
 
 void ListedExtensions::startFrame()
 {
-    ++m_frame;
+    m_changesInFrame.clear();
     Qv::AllSteps steps;
     for (auto const& postponed : std::exchange(m_postponed, {})) {
         if (postponed.valid()) {

@@ -3,7 +3,6 @@
 #include "Qv/QvWeakPtr.h"
 #include "extensions/QvExtension.h"
 
-#include <cstdint>
 #include <map>
 #include <unordered_map>
 #include <unordered_set>
@@ -61,19 +60,18 @@ private:
         Qv::QvWeakPtr<QvSim::QvExtension> extension;
         std::map<Configuration*, Use> uses;
         std::vector<QvSim::QvContentDispatcher const*> hiddenFrom;
-        std::uint32_t frame = 0;
-        int changesInFrame = 0;
     };
 
     Entry const* findEntry(QvSim::QvExtension const* extension) const;
     void enter(Configuration* configuration, QvSim::QvExtension* extension, Use use);
     void updateHiding(QvSim::QvExtension* extension, bool accumulate);
-    bool mayChange(Entry& entry);
+    bool mayChange(QvSim::QvExtension* extension);
 
     std::unordered_map<QvSim::QvExtension const*, Entry> m_entries;
     std::unordered_map<Configuration const*, std::unordered_set<QvSim::QvExtension*>> m_extensionsOf;
     std::vector<QvSim::QvContentDispatcher const*> mDispatchers;
-    std::uint32_t m_frame = 0;
+    /// How often each has gone or come.
+    std::unordered_map<QvSim::QvExtension const*, int> m_changesInFrame;
     std::vector<Qv::QvWeakPtr<QvSim::QvExtension>> m_postponed;
 };
 

@@ -241,3 +241,88 @@ TEST_F(ConfigurationsStateTest, ConfigurationsThatNeverAgreeStopNobody)
     activate(m_night);
     EXPECT_TRUE(m_night.isActivated());
 }
+
+/// What the simulation does to an extension is no change of the user's.
+TEST_F(ConfigurationsStateTest, OneThatArrivesDuringTheSimulationRecordsNothing)
+{
+    record(m_night, m_pump, 2);
+    m_application->remove(m_night);
+    m_application->_setApplicationMode(eApplicationMode::kSimulating);
+    m_night->getActivateField() = true;
+    m_application->add(m_night);
+    EXPECT_EQ(m_pump.speed(), 2);
+    m_pump->speed = 7;
+    m_application->update();
+    m_application->remove(m_night);
+    EXPECT_EQ(m_pump.speed(), 0);
+    m_application->add(m_night);
+    EXPECT_EQ(m_pump.speed(), 2);
+}
+
+/// As an editor does that undoes a deletion, or a file that is loaded late.
+TEST_F(ConfigurationsStateTest, ExtensionsMayGoAndComeBackAsOthers)
+{
+    record(m_night, m_pump, 2);
+    m_night->addReference(makePump("Added").extension, Action::kAddOnActivation);
+    m_night->addReference(makePump("Removed").extension, Action::kRemoveOnActivation);
+    for (bool const isActive : {true, false, true}) {
+        for (double const speed : {0.0, 2.0}) {
+            SCOPED_TRACE(std::to_string(isActive) + " " + std::to_string(speed));
+            activate(m_night, isActive);
+            std::vector<QvSim::QvContentID> ids;
+            for (auto const* const reference : m_night->getExtensionConfigurations().items()) {
+                QvSim::QvExtension* const extension = reference->getExtensionField().getValue();
+                ids.push_back(extension->getContentID());
+                m_application->remove(extension);
+            }
+            m_pump = {};
+            m_application->update();
+            EXPECT_EQ(errorsOf(m_night), "One or more extensions referenced are invalid.");
+
+            std::vector<Pump> pumps;
+            for (QvSim::QvContentID const& id : ids) {
+                pumps.emplace_back(TestContent::makePump("Back"));
+                pumps.back().extension->_setContentID(id);
+                m_application->add(pumps.back());
+            }
+            m_pump = pumps[0];
+            m_pump->speed = isActive ? speed : 0;
+            m_application->update();
+            EXPECT_EQ(errorsOf(m_night), "");
+            EXPECT_EQ(m_pump.speed(), isActive ? 2 : 0);
+            EXPECT_EQ(isPresent(pumps[1]), isActive);
+            EXPECT_EQ(isPresent(pumps[2]), !isActive);
+            activate(m_night, false);
+            EXPECT_EQ(m_pump.speed(), 0);
+        }
+    }
+}
+
+/// Each pump station has a configuration that would add the next one: none can be, and none can stay away.
+TEST_F(ConfigurationsStateTest, ConfigurationsMayTakeEachOtherOut)
+{
+    std::vector<Qv::QvSmartPtr<QvSim::QvObject>> stations;
+    std::vector<Configuration> configurations;
+    for (char const* const name : {"First", "Second", "Third"}) {
+        stations.push_back(TestContent::makeBox(name));
+        configurations.push_back(makeUnusedConfiguration(name));
+        stations.back()->add(configurations.back());
+    }
+    for (int i = 0; i < 3; ++i) {
+        Qv::QvSmartPtr<QvSim::QvExtension> const next(stations[(i + 1) % 3]);
+        EXPECT_TRUE(configurations[i]->addReference(next, Action::kAddOnActivation).empty());
+    }
+    for (auto const& station : stations) {
+        m_application->add(station.get());
+    }
+    m_application->update();
+    for (int i = 0; i < 3; ++i) {
+        m_application->remove(stations[i].get());
+        stations[i]->remove(configurations[i]);
+    }
+    m_application->update();
+    for (auto const& station : stations) {
+        m_application->add(station.get());
+        EXPECT_TRUE(isPresent(Content(station)));
+    }
+}
