@@ -1,10 +1,11 @@
 // A small host: it makes the application, configures it by a setup file, loads a simulation file, runs it and says what
 // happened.
 //
-//     example-host [--setup file] [--simulation file] [seconds]
+//     example-host [--setup file] [--simulation file | --exercise name] [seconds]
 //     example-host [--setup file] [--simulation file] --master [seconds]    for slaves to follow
 //     example-host [--setup file] --slave        follows the master of this machine until that ends
 
+#include "Exercises.h"
 #include "Pace.h"
 #include "Qv/QvEnum.h"
 #include "QvData/FieldBase.h"
@@ -47,6 +48,8 @@ struct Options
     /// The node of the setup that this process is. None without a network.
     std::string node;
     double duration = 5;
+    /// Says itself what is simulated, and how fast.
+    std::string exercise;
 };
 
 void printPositions(QvObject const& object, double time)
@@ -140,12 +143,23 @@ void loadSimulation(QvSim::QvSimulationFileManager& manager, std::string const& 
     }
 }
 
-void run(Options const& options)
+void startExercise(QvSim::QvApplication& application, Options& options)
+{
+    auto const exercise = findExercise(pathOf("telescope.qvequipment"), options.exercise);
+    std::printf("%s\n", exercise->description.getValue().c_str());
+    options.simulationFile = exercise->sceneFile.getValue().c_str();
+    application.setSimulationFrameRate(exercise->frameRate.getValue());
+}
+
+void run(Options options)
 {
     // Without this the library also tells which optional plug-ins it did not find.
     Qv::LogSetLevel(Qv::eLogError);
     auto const application = QvSim::QvApplication::create();
     applySetup(*application, options);
+    if (!options.exercise.empty()) {
+        startExercise(*application, options);
+    }
     double const frameRate = application->getSimulationFrameRate();
     Progress const progress(*application->getSimulationFileManager());
     if (application->isMaster()) {
@@ -187,6 +201,8 @@ std::optional<Options> readOptions(std::vector<std::string> const& arguments)
             options.setupFile = *++argument;
         } else if (*argument == "--simulation" && argument + 1 != arguments.end()) {
             options.simulationFile = *++argument;
+        } else if (*argument == "--exercise" && argument + 1 != arguments.end()) {
+            options.exercise = *++argument;
         } else if (*argument == "--slave") {
             options.node = "slave";
         } else if (*argument == "--master") {
@@ -209,8 +225,9 @@ int main(int argumentCount, char** arguments)
 {
     std::optional<Options> const options = readOptions({arguments + 1, arguments + argumentCount});
     if (!options) {
-        std::fprintf(
-            stderr, "Usage: %s [--setup file] [--simulation file] [--master | --slave] [seconds]\n", arguments[0]);
+        std::fprintf(stderr,
+            "Usage: %s [--setup file] [--simulation file | --exercise name] [--master | --slave] [seconds]\n",
+            arguments[0]);
         return EXIT_FAILURE;
     }
     try {
