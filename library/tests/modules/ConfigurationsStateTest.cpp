@@ -259,6 +259,28 @@ TEST_F(ConfigurationsStateTest, OneThatArrivesDuringTheSimulationRecordsNothing)
     EXPECT_EQ(m_pump.speed(), 2);
 }
 
+/// As in the data that another process sends.
+TEST_F(ConfigurationsStateTest, OneThatArrivesActiveFindsItsChangesInPlace)
+{
+    Pump const removed = makePump("Removed");
+    record(m_night, m_pump, 2);
+    m_night->addReference(removed.extension, Action::kRemoveOnActivation);
+    m_application->remove(m_night);
+    m_pump->speed = 2;
+    m_pump->size = 2;
+    m_night->getActivateField() = true;
+    m_night->getActivatedField() = true;
+    m_application->add(m_night);
+    m_application->update();
+    EXPECT_FALSE(isPresent(removed));
+    m_day->addReference(m_pump.extension, Action::kModify);
+    activate(m_day);
+    EXPECT_FALSE(m_day.isActivated());
+    activate(m_night, false);
+    EXPECT_EQ(m_pump.speed(), 0);
+    EXPECT_TRUE(isPresent(removed));
+}
+
 /// As an editor does that undoes a deletion, or a file that is loaded late.
 TEST_F(ConfigurationsStateTest, ExtensionsMayGoAndComeBackAsOthers)
 {
