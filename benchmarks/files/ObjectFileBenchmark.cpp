@@ -104,12 +104,18 @@ void save(benchmark::State& state)
 {
     Qv::LogSetLevel(Qv::eLogError);
     auto const root = make(static_cast<int>(state.range(0)), static_cast<int>(state.range(1)));
-    for (auto _ : state) {
+    auto const saveOnce = [&] {
         std::stringstream stream;
         QvObjectSerializer serializer(root.get());
         if (!serializer.save(stream, "/tmp/benchmark.obj", 0)) {
             state.SkipWithError(serializer.getLastErrorMessage().c_str());
         }
+    };
+    // The first time takes memory from the system, which costs as much again. Small contents are saved many times here,
+    // large ones once: without this they could not be compared.
+    saveOnce();
+    for (auto _ : state) {
+        saveOnce();
     }
 }
 
@@ -138,7 +144,7 @@ void load(benchmark::State& state)
 void markMinimal(QvData::Container& container)
 {
     for (QvData::FieldBase* const field : container) {
-        field->getInternal()->addField("MinimalPersistence", QvData::Types::kBooleanType);
+        field->getInternal()->requestMinimalPersistence();
         if (field->getType() == QvData::Types::kContainerType) {
             markMinimal(static_cast<QvData::Container&>(*field));
         }

@@ -3,6 +3,7 @@
 #include "QvData/Container.h"
 
 #include <memory>
+#include <utility>
 
 namespace QvData {
 
@@ -30,11 +31,19 @@ public:
     /// Merges the metadata of one field into that of another, with that of like-named children when recursive.
     static void copyFieldInternals(FieldBase const* from, FieldBase* to, bool recursive);
 
+    /// The next time, the field is stored without what describes it. Costs less than the sub-field
+    /// "MinimalPersistence", which asks the same: snapshots do so for every field that a type declares.
+    void requestMinimalPersistence() { m_isMinimal = true; }
+
+    /// False when there was no such request.
+    bool takeMinimalRequest() { return std::exchange(m_isMinimal, false); }
+
     template <class Archive>
     void serialize(Archive& archive, unsigned int version);
 
 private:
     mutable std::unique_ptr<Container> m_internals;
+    bool m_isMinimal = false;
 };
 
 } // namespace QvData

@@ -16,7 +16,7 @@ namespace {
 bool takeMinimalRequest(std::unique_ptr<FieldInternal>& internal)
 {
     static auto const& kMinimalPersistence = *new Qv::QvID("MinimalPersistence");
-    if (!internal || !internal->removeField(kMinimalPersistence)) {
+    if (!internal || (!internal->takeMinimalRequest() && !internal->removeField(kMinimalPersistence))) {
         return false;
     }
     if (!internal->hasFields()) {

@@ -37,7 +37,6 @@ Container* asPlainContainer(FieldBase& field)
 /// What the type of the extension declares is made by the type again: files need not say more of it than its value.
 void markMinimalPersistence(Container const& fields, Container& copy)
 {
-    static auto const& id = *new Qv::QvID("MinimalPersistence");
     auto const& children = fields.getChildren();
     for (std::size_t index = 0; index < children.size(); ++index) {
         FieldBase const& field = *children[index];
@@ -46,7 +45,7 @@ void markMinimalPersistence(Container const& fields, Container& copy)
             continue;
         }
         if (!field.isDeletable() && counterpart->isDeletable()) {
-            counterpart->getInternal()->addField(id, QvData::Types::kBooleanType);
+            counterpart->getInternal()->requestMinimalPersistence();
         }
         if (field.getType() == QvData::Types::kContainerType &&
             counterpart->getType() == QvData::Types::kContainerType) {
