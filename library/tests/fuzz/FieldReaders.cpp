@@ -83,6 +83,7 @@ std::vector<std::string> write(bool withPointers, Arguments... arguments)
             continue;
         }
         Container fields("f", nullptr);
+        add<Field<int>>(fields, "number");
         addFields(fields);
         std::ostringstream stream;
         {
@@ -132,7 +133,7 @@ void read(std::string const& input, bool withPointers, Arguments... arguments)
         }
     } else {
         Container fields("f", nullptr);
-        Field<int> const declared("a", &fields);
+        Field<int> const declared("number", &fields);
         archive >> make_nvp("fields", fields);
         file->processCallbacks();
         use(fields);

@@ -151,7 +151,9 @@ private:
         void append(Record const& record, void const* bytes)
         {
             std::memcpy(records + size, &record, sizeof record);
-            std::memcpy(records + size + sizeof record, bytes, record.size);
+            if (record.size > 0) {
+                std::memcpy(records + size + sizeof record, bytes, record.size);
+            }
             size += sizeof record + record.size;
         }
 

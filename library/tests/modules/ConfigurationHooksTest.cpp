@@ -20,6 +20,9 @@ protected:
         m_watcher->onChange = [this] { reachPoint(); };
     }
 
+    /// The end of the application is watched, too.
+    ~ConfigurationHooksTest() override { m_application = nullptr; }
+
     /// A configuration of every kind of reference. Everybody who hears of anything calls the hook in his turn.
     void makeContent()
     {
