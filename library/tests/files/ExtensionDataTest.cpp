@@ -5,6 +5,7 @@
 #include "TemporaryFolder.h"
 #include "archives/QvArchive.h"
 #include "objects/QvContentRegistry.h"
+#include "training/QvQHLInterface.h"
 
 #include <fstream>
 #include <gmock/gmock.h>
@@ -227,11 +228,11 @@ std::string change(std::string const& path, std::vector<std::pair<char const*, c
     return text;
 }
 
-Qv::QvSmartPtr<QvObject> loadText(std::string const& text)
+Qv::QvSmartPtr<QvObject> loadText(std::string const& text, std::string const& path = "x")
 {
     std::istringstream stream(text);
     QvObjectSerializer serializer;
-    EXPECT_TRUE(serializer.load(stream, "x", 0)) << serializer.getLastErrorMessage();
+    EXPECT_TRUE(serializer.load(stream, path, 0)) << serializer.getLastErrorMessage();
     return serializer.getObject();
 }
 
@@ -255,6 +256,39 @@ TEST_F(ExtensionDataTest, FormerLayoutsAreRead)
                                "first" : "IFolder", "second" : 5}})"}}))
             ->getInterfaceVersions(),
         versions);
+}
+
+TEST_F(ExtensionDataTest, InterfacesOfInstancesTakeTheirValuesFromOldFiles)
+{
+    if (!QvExtensionFactory::isValid(QvQHLInterface::kFactoryKey)) {
+        registerType<QvExtension, QvQHLInterface>(QvQHLInterface::kFactoryKey);
+    }
+    auto const definition = make<Tank>("Definition");
+    auto const panel = QvExtensionFactory::create(QvQHLInterface::kFactoryKey);
+    panel->addParameter("speed", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+    definition->toObject()->add(panel.get());
+    ASSERT_TRUE(save(definition, path("definition")));
+    {
+        auto const instance = definition->toObject()->instantiate();
+        // Old files keep a container with all values for each interface: here its inputs pass for that.
+        QvData::FieldBase* const values =
+            child(instance.get(), 0)->addInput("Parameters", QvData::Types::kContainerType, QvExtension::kLastIndex);
+        static_cast<QvData::Container*>(values)->addField("speed", QvData::Types::kDoubleType)->setValue(3.0);
+        auto const scene = make<Tank>("Scene");
+        scene->toObject()->add(instance.get());
+        ASSERT_TRUE(save(scene, path("scene"), kXml));
+    }
+    auto const scene = loadText(
+        change(path("scene"),
+            {{"620180808", "620160310"}, {"<ExtType>.</ExtType>", ""}, {"(</?)InstanceData( |>)", "$1QHLFields$2"},
+                {"(</?)Extension( |>)", "$1first$2"}, {"<FieldPath>.*</FieldPath>", ""}, {"<value ", "<second "},
+                {"</value>\\s*<Category>[^]*?</ExtensionName>", "</second>"},
+                {"(</QHLFields>\\s*)<LoadedExtensionVersion>.*</LoadedExtensionVersion>", "$1"}}),
+        path("scene"));
+    ASSERT_TRUE(scene);
+    ASSERT_EQ(scene->getExtensionCount(), 1u);
+    ASSERT_EQ(scene->getExtension(0)->toObject()->getExtensionCount(), 1u);
+    EXPECT_EQ(child(scene->getExtension(0), 0)->getParameter("speed").getValue<double>(), 3.0);
 }
 
 struct Counter : IExtension

@@ -4,13 +4,16 @@
 #include "RecordedLog.h"
 #include "StoredContent.h"
 #include "TemporaryFolder.h"
+#include "archives/QvArchive.h"
 
+#include <csignal>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <iterator>
 #include <sstream>
 #include <stdexcept>
+#include <sys/resource.h>
 #include <thread>
 
 namespace {
@@ -138,6 +141,29 @@ TEST_F(QvObjectSerializerTest, AFailedSaveChangesNothing)
     }
     EXPECT_FALSE(save(tank, path("a")));
     expectNoChange();
+}
+
+TEST_F(QvObjectSerializerTest, AProcessThatDiesWhileItSavesLosesNothing)
+{
+    auto tank = make<Tank>("Tank");
+    for (char const* const name : {"a", "b"}) {
+        tank->toObject()->add(make<Gauge>(name).get());
+    }
+    for (int const flags : {0, int(QvPersistence::QvArchive::eXml), int(QvPersistence::QvArchive::eJson)}) {
+        ASSERT_TRUE(save(tank, path("a"), flags));
+        std::string const bytes = readFile(path("a"));
+        auto const dieWhileSaving = [&] {
+            rlimit const limit{bytes.size() / 2, RLIM_INFINITY};
+            ::setrlimit(RLIMIT_FSIZE, &limit);
+            save(tank, path("a"), flags);
+        };
+        EXPECT_EXIT(dieWhileSaving(), testing::KilledBySignal(SIGXFSZ), "");
+        EXPECT_EQ(readFile(path("a")), bytes);
+    }
+    // What it has left behind is in nobody's way.
+    EXPECT_TRUE(save(tank, path("a")));
+    tank = nullptr;
+    EXPECT_TRUE(load(path("a")));
 }
 
 TEST_F(QvObjectSerializerTest, ADumpNeedsNoOtherFile)

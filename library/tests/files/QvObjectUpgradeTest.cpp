@@ -1,9 +1,12 @@
 #include "files/QvObjectUpgrade.h"
 
+#include "QvPlatform/QvVersion.h"
 #include "StoredContent.h"
 #include "TemporaryFolder.h"
 #include "archives/QvArchive.h"
+#include "extensions/TypeUuids.h"
 #include "files/ApplicationConfigSerializer.h"
+#include "files/ILoadSave.h"
 #include "files/QvMagicTag.h"
 
 #include <fstream>
@@ -65,6 +68,85 @@ TEST(QvObjectUpgradeTest, RewritesOldFilesAndThoseThatTheyNeed)
     EXPECT_EQ(
         QvObjectUpgrade::upgradeFiles({folder.write("note", std::string(40, 'x')).toNativePath()}).at(0).errorMessage,
         "Could not load file, file type is not recognized");
+}
+
+/// Names the file of the materials that an object uses.
+struct MaterialTable : QvSim::IExtension
+{
+    explicit MaterialTable(QvSim::QvExtension* proxy)
+        : IExtension(proxy, 1)
+        , file("Material table file", proxy->getParameterContainer())
+    {
+    }
+
+    QvData::Field<Qv::QvString<512>> file;
+};
+
+/// Reads and writes such files: a tag is all that they hold here.
+struct MaterialSerializer : QvSim::IExtension, QvPersistence::ILoadSave
+{
+    explicit MaterialSerializer(QvSim::QvExtension* proxy)
+        : IExtension(proxy, 1)
+    {
+    }
+
+    bool load(std::string const&) override { return sCanLoad; }
+
+    bool save(std::string const& fileName) override
+    {
+        if (sCanSave) {
+            writeMaterials(fileName, Qv::QvVersion::QuorinVersion.getMajor(), Qv::QvVersion::QuorinVersion.getMinor());
+        }
+        return sCanSave;
+    }
+
+    static void writeMaterials(std::string const& fileName, int major, int minor)
+    {
+        QvPersistence::QvMagicTag tag(major, minor);
+        tag.setFileType(QvPersistence::QvFile::eMaterial);
+        std::ofstream stream(fileName, std::ios::binary);
+        tag.save(stream);
+    }
+
+    static inline bool sCanLoad = true;
+    static inline bool sCanSave = true;
+};
+
+TEST(QvObjectUpgradeTest, HasThePluginOfTheMaterialsRewriteTheirFiles)
+{
+    using namespace QvSim;
+    using StoredContent::Tank;
+    QvFactoryKey const tableKey{QvUuid(TypeUuids::kMaterialTable), "Dynamics", "Material Table", ""};
+    QvFactoryKey const serializerKey{QvUuid(TypeUuids::kMaterialSerializer), "Internal", "MaterialSerializer", ""};
+    registerType<QvExtension, MaterialTable>(tableKey);
+    TemporaryFolder folder;
+    std::string const path = folder.directory().file("materials").toNativePath();
+    MaterialSerializer::writeMaterials(path, 2018, 1);
+    auto const object = StoredContent::make<Tank>("Tank");
+    auto const table = QvExtensionFactory::create(tableKey);
+    table->getParameter("Material table file").setValue(path);
+    object->toObject()->add(table.get());
+
+    auto const upgrade = [&] {
+        QvObjectUpgrade::Files const files = QvObjectUpgrade::upgradeObject(object->toObject());
+        return files.size() == 1 && files[0].fileName == path ? files[0] : QvObjectUpgrade::ObjectFileInfo();
+    };
+    EXPECT_EQ(upgrade().errorMessage, "Could not load file");
+    registerType<QvExtension, MaterialSerializer>(serializerKey);
+    MaterialSerializer::sCanLoad = false;
+    EXPECT_EQ(upgrade().errorMessage, "Could not load file");
+    MaterialSerializer::sCanLoad = true;
+    MaterialSerializer::sCanSave = false;
+    EXPECT_EQ(upgrade().errorMessage, "Unable to save file");
+    EXPECT_EQ(QvPersistence::QvFile::GetFileInfo(path).majorVersion, 2018u);
+
+    MaterialSerializer::sCanSave = true;
+    QvObjectUpgrade::ObjectFileInfo const upgraded = upgrade();
+    EXPECT_EQ(upgraded.errorMessage, "");
+    EXPECT_EQ(upgraded.fileType, QvPersistence::QvFile::eMaterial);
+    EXPECT_EQ(upgraded.majorVersion, Qv::QvVersion::QuorinVersion.getMajor());
+    EXPECT_TRUE(QvObjectUpgrade::upgradeObject(object->toObject()).empty());
+    EXPECT_TRUE(QvObjectUpgrade::upgradeObject(path).empty());
 }
 
 TEST(QvObjectUpgradeTest, MakesSetupsInTheFormerFormatObjectFiles)
