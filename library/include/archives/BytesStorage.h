@@ -4,7 +4,6 @@
 
 #include <boost/serialization/binary_object.hpp>
 
-#include <algorithm>
 #include <concepts>
 #include <cstddef>
 #include <string>
@@ -29,9 +28,7 @@ void serializeBytes(Archive& archive, char const* sizeName, char const* name, st
     auto size = static_cast<Size>(bytes.size());
     archive& make_nvp(sizeName, size);
     if constexpr (std::same_as<Archive, boost::archive::json_iarchive>) {
-        // Nothing in the document backs the number.
-        constexpr Size kMostZeros = 1 << 20;
-        bytes.assign(std::min(size, kMostZeros), '\0');
+        bytes.assign(archive.takeZeros(size), '\0');
         return;
     } else if constexpr (std::same_as<Archive, XmlInArchive>) {
         constexpr std::size_t kBlock = 64;

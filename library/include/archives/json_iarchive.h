@@ -143,6 +143,10 @@ public:
     /// Documents hold no raw bytes: does nothing.
     void load_binary(void* bytes, std::size_t count);
 
+    /// How many of the raw bytes that a document announces may stand as zeros in memory. Nothing in it backs their
+    /// number: all together are limited.
+    std::size_t takeZeros(std::size_t count);
+
     void load(QvMath::Vector2T<double>& value);
     void load(QvMath::Vector3T<double>& value);
     void load(QvMath::Vector4T<double>& value);
@@ -178,6 +182,7 @@ private:
     std::unique_ptr<QvPersistence::JSONInArchiveInternalData> m_document;
     bool m_isTracking = false;
     bool m_isInFieldValue = false;
+    std::size_t m_zerosLeft = std::size_t(16) << 20;
     // The class of the object whose class information comes next, as long as it may be taken from there.
     QvPersistence::LoadedObjects::Class const* m_class = nullptr;
     QvPersistence::LoadedObjects m_loadedObjects;

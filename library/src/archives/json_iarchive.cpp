@@ -272,6 +272,13 @@ void json_iarchive::load(serialization::collection_size_type& count)
 
 void json_iarchive::load_binary(void*, std::size_t) {}
 
+std::size_t json_iarchive::takeZeros(std::size_t count)
+{
+    count = std::min(count, m_zerosLeft);
+    m_zerosLeft -= count;
+    return count;
+}
+
 void json_iarchive::load(QvMath::Vector2T<double>& value)
 {
     readArray(m_document->current(), value);

@@ -18,6 +18,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <regex>
 #include <sstream>
 #include <vector>
 
@@ -174,6 +175,25 @@ TEST_F(QvSimulationStateSerializerTest, AFileKeepsTheStatesInTheirOrder)
         pumpOf(early.get()).speed = 0.0;
         pumpOf(early.get()).temperature = 0;
     }
+}
+
+TEST_F(QvSimulationStateSerializerTest, SizesWithoutBytesTakeLittleMemory)
+{
+    for (int i = 0; i < 50; ++i) {
+        m_state->add(std::make_unique<QvExtensionState>());
+    }
+    std::ostringstream written;
+    ASSERT_TRUE(QvSimulationStateSerializer(m_state.get()).save(written, "x", QvArchive::eJson));
+    std::istringstream stream(
+        std::regex_replace(written.str(), std::regex("(FieldBufferSize|PluginDataSize)\" : 0"), "$1\" : 1000000000"));
+    QvSimulationStateSerializer serializer;
+    ASSERT_TRUE(serializer.load(stream, "x", 0));
+    std::size_t bytes = 0;
+    for (auto const& state : serializer.getSimulationState()->getExtensionStates()) {
+        bytes += state->getFieldBufferSize() + state->getAdditionalData().size();
+    }
+    EXPECT_GT(bytes, 0u);
+    EXPECT_LT(bytes, 1u << 26);
 }
 
 TEST_F(QvSimulationStateSerializerTest, FormerVersionsHaveNoTime)
