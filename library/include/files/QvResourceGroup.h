@@ -52,7 +52,6 @@ private:
 
     using Resources = std::vector<std::unique_ptr<QvResource>>;
 
-    Resources copyResources() const;
     Resources::iterator find(std::string const& name);
 
     std::string m_name;

@@ -14,32 +14,25 @@ QvResourceGroup::QvResourceGroup(std::string const& name)
 }
 
 QvResourceGroup::QvResourceGroup(QvResourceGroup const& other)
-    : m_name(other.m_name)
-    , m_resources(other.copyResources())
 {
+    std::lock_guard const lock(other.m_lock);
+    m_name = other.m_name;
+    m_resources.reserve(other.m_resources.size());
+    for (auto const& resource : other.m_resources) {
+        m_resources.push_back(std::make_unique<QvResource>(*resource));
+    }
 }
 
 QvResourceGroup& QvResourceGroup::operator=(QvResourceGroup const& other)
 {
     if (this != &other) {
         // One lock after the other: two groups may be assigned to each other.
-        Resources resources = other.copyResources();
+        QvResourceGroup copy(other);
         std::lock_guard const lock(m_lock);
-        m_name = other.m_name;
-        m_resources.swap(resources);
+        m_name.swap(copy.m_name);
+        m_resources.swap(copy.m_resources);
     }
     return *this;
-}
-
-QvResourceGroup::Resources QvResourceGroup::copyResources() const
-{
-    std::lock_guard const lock(m_lock);
-    Resources copies;
-    copies.reserve(m_resources.size());
-    for (auto const& resource : m_resources) {
-        copies.push_back(std::make_unique<QvResource>(*resource));
-    }
-    return copies;
 }
 
 QvResourceGroup::Resources::iterator QvResourceGroup::find(std::string const& name)

@@ -258,6 +258,25 @@ TEST_F(ExtensionDataTest, FormerLayoutsAreRead)
         versions);
 }
 
+TEST_F(ExtensionDataTest, StoredPathsMayLeadNowhere)
+{
+    {
+        auto const tank = makeTank("Tank");
+        auto const gauge = child(tank.get(), 0);
+        gauge->getParameter("scale").setValue(2.0);
+        gauge->addInput("added", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+        ASSERT_TRUE(save(tank, path("tank"), kXml));
+    }
+    for (char const* const path : {"<first></first>", "<first>G</first>", "<first>Gauge</first>",
+             "<first>Gauge.</first>", "<first>Gauge.Nowhere</first>", "<first>Gauge.Parameters.scale</first>"}) {
+        auto const tank = loadText(change(this->path("tank"), {{"<first>Gauge.Inputs</first>", path}}));
+        ASSERT_TRUE(tank) << path;
+        ASSERT_EQ(tank->getExtensionCount(), 1u) << path;
+        EXPECT_EQ(tank->getExtension(0)->getParameter("scale").getValue<double>(), 2.0) << path;
+        EXPECT_FALSE(tank->getExtension(0)->getInput("added").isValid()) << path;
+    }
+}
+
 TEST_F(ExtensionDataTest, InterfacesOfInstancesTakeTheirValuesFromOldFiles)
 {
     if (!QvExtensionFactory::isValid(QvQHLInterface::kFactoryKey)) {
