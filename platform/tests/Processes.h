@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <functional>
 #include <new>
+#include <string>
 
 /// Runs a part of a test in a process of its own, from construction on. Its failures are those of the test.
 ///
@@ -72,6 +73,24 @@ public:
 private:
     std::atomic<T>* m_value;
 };
+
+/// Has the test that calls it run in a program of its own, in which nothing has run before: true there, and false when
+/// that is over. For tests whose processes share a program with others.
+inline bool runsAlone()
+{
+    constexpr char kMark[] = "TEST_RUNS_ALONE";
+    if (std::getenv(kMark)) {
+        return true;
+    }
+    testing::TestInfo const& test = *testing::UnitTest::GetInstance()->current_test_info();
+    std::string const filter = std::string("--gtest_filter=") + test.test_suite_name() + "." + test.name();
+    Process const alone([&] {
+        setenv(kMark, "1", 1);
+        execl("/proc/self/exe", "alone", filter.c_str(), nullptr);
+        _exit(EXIT_FAILURE);
+    });
+    return false;
+}
 
 /// Tells them something that one of them has reached.
 class Milestone

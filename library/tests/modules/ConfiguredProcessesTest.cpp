@@ -1,0 +1,150 @@
+#include "ConfiguredApplication.h"
+#include "JoinedProcess.h"
+#include "TemporaryFolder.h"
+#include "extensions/RegisterType.h"
+#include "files/QvObjectSerializer.h"
+#include "monitoring/SystemProcessesMonitor.h"
+
+#include <algorithm>
+#include <array>
+#include <csignal>
+#include <string>
+
+using QvSim::eApplicationMode;
+using QvSim::eCommunicationModel;
+
+namespace {
+
+/// Makes the site that all processes load: a pump, and configurations that both change it.
+struct Author : ConfiguredApplication
+{
+    explicit Author(std::string const& path)
+    {
+        auto const site = TestContent::makeBox("Site");
+        Pump const pump(TestContent::makePump("Pump"));
+        site->add(pump);
+        m_application->add(site.get());
+        for (char const* const name : {"Day", "Night"}) {
+            Configuration const configuration = makeUnusedConfiguration(name);
+            site->add(configuration);
+            record(configuration, pump, 2);
+        }
+        EXPECT_TRUE(QvSim::QvObjectSerializer(site.get()).save(path, 0));
+    }
+
+    void TestBody() override {}
+};
+
+class Member : public JoinedProcess
+{
+public:
+    Member(Tape& tape, eCommunicationModel role, std::string const& path)
+        : JoinedProcess(tape, role)
+    {
+        QvSim::QvObjectSerializer serializer;
+        EXPECT_TRUE(serializer.load(path, 0));
+        m_site = serializer.getObject();
+        application->add(m_site.get());
+    }
+
+    QvContent::Configuration& configuration(char const* name) const
+    {
+        return *QvSim::implementationAs<QvContent::Configuration>(m_site->findExtensionByName(name, false));
+    }
+
+    bool isActive(char const* name) const
+    {
+        double const speed = TestContent::pumpOf(m_site->findExtensionByName("Pump", false)).speed.getValue();
+        return configuration(name).getActivatedField().getValue() && speed == 2;
+    }
+
+    std::size_t countProcesses() const
+    {
+        for (auto const& module : application->getInternals()) {
+            if (auto* const monitor = QvSim::implementationAs<QvSim::SystemProcessesMonitor>(module.getExtension())) {
+                return monitor->getProcesses().size();
+            }
+        }
+        return 0;
+    }
+
+    /// Asks again and again: while a change waits for a process that is gone, others are refused.
+    void changeMode(eApplicationMode mode)
+    {
+        int frame = 0;
+        runUntil([&] {
+            if (frame++ % 100 == 0) {
+                application->setApplicationMode(mode);
+            }
+            return application->getApplicationMode() == mode;
+        });
+    }
+
+private:
+    Qv::QvSmartPtr<QvSim::QvObject> m_site;
+};
+
+} // namespace
+
+TEST(ConfiguredProcessesTest, AllHaveTheSameActiveAndOneThatDiesStopsNobody)
+{
+    if (!runsAlone()) {
+        return;
+    }
+    TestContent::registerTypes();
+    if (!QvSim::QvExtensionFactory::isValid(QvContent::Configuration::kFactoryKey)) {
+        QvSim::registerType<QvSim::QvExtension, QvContent::Configuration>(QvContent::Configuration::kFactoryKey);
+    }
+    TemporaryFolder const folder;
+    std::string const path = folder.directory().file("site").toNativePath();
+    {
+        Process const author([&] { Author const content(path); });
+    }
+
+    Tape tape;
+    constexpr std::size_t kSlaves = 2;
+    std::array<Milestone, kSlaves> isNightActive;
+    Milestone isLastToDie;
+    Milestone isDayRefused;
+    Milestone isOver;
+    Process const master([&] {
+        Member member(tape, eCommunicationModel::kMaster, path);
+        member.runUntil([&] { return member.countProcesses() == kSlaves + 1; });
+        member.changeMode(eApplicationMode::kEditing);
+        member.configuration("Night").getActivateField() = true;
+        member.runUntil([&] { return isNightActive[0].isReached() && isNightActive[1].isReached(); });
+        EXPECT_TRUE(member.isActive("Night"));
+        member.changeMode(eApplicationMode::kSimulating);
+
+        isLastToDie.reach();
+        member.runUntil([&] { return member.countProcesses() == kSlaves; });
+        member.changeMode(eApplicationMode::kEditing);
+        member.configuration("Day").getActivateField() = true;
+        member.runUntil([&] { return isDayRefused.isReached(); });
+        member.changeMode(eApplicationMode::kSimulating);
+        isOver.reach();
+    });
+    auto const follow = [&](std::size_t number) {
+        Member member(tape, eCommunicationModel::kSlave, path);
+        member.runUntil([&] {
+            if (member.isActive("Night")) {
+                isNightActive[number].reach();
+            }
+            if (number == 1 && isLastToDie.isReached()) {
+                std::raise(SIGKILL);
+            }
+            QvSim::QvExtension const& day = *member.configuration("Day").getProxy();
+            if (day.getErrorCount() > 0) {
+                EXPECT_EQ(day.getError(0),
+                    "Error activating configuration 'Day' : Extension 'Pump' with action 'Modify' is in conflict with "
+                    "action 'Modify' in configuration 'Night'.\n");
+                isDayRefused.reach();
+            }
+            return isOver.isReached();
+        });
+    };
+    Process const first([&] { follow(0); });
+    Process last([&] { follow(1); });
+    isOver.wait();
+    last.kill();
+}
