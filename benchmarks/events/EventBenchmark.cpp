@@ -4,10 +4,21 @@
 #include <benchmark/benchmark.h>
 #include <boost/signals2/signal.hpp>
 
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
 using QvSim::EventData;
 using QvSim::EventManagerImplementation;
 
 namespace {
+
+/// As every simulation has: with a single thread the system's locks and counters cost less.
+std::jthread const sOtherThread([](std::stop_token const& stop) {
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any().wait(lock, stop, [] { return false; });
+});
 
 /// A frame's worth of events to one listener, as the frame loop delivers them.
 void sendAndDeliver(benchmark::State& state)

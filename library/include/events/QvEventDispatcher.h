@@ -46,7 +46,7 @@ public:
     static void sendEventRemotelyImmediately(QvSimEvent event);
     /// Delivers on the dispatch thread and returns when that is done.
     static void sendEventLocallyImmediatelyBlocking(QvSimEvent const& event);
-    static void sendEventImplementation(QvSimEvent event, bool immediate, bool local, bool remote);
+    static void sendEventImplementation(QvSimEvent&& event, bool immediate, bool local, bool remote);
 
     /// The start and the end of a frame.
     static void preUpdate();
@@ -81,15 +81,21 @@ private:
         bool remote;
     };
 
+    struct Delivery;
+
     QvEventDispatcher();
     ~QvEventDispatcher();
 
-    void addLocalEvent(QvSimEvent event);
+    // Under the mutex of the queues.
+    void addLocalEvent(QvSimEvent&& event);
     void addRemoteEvent(QvSimEvent const& event);
-    void _addDelayedEvent(QvSimEvent event, bool local, bool remote);
+
+    void _addDelayedEvent(QvSimEvent&& event, bool local, bool remote);
     void sendDueEvents();
     void discardDelayedEvents();
     void notifyListeners(QvSimEvent const& event);
+    void notifyListeners(QvSimEvent const& event, Delivery& delivery);
+    void findListeners(std::int32_t id, Delivery& delivery);
     void notifyListenersImplementation(std::vector<QvSimEvent>& events);
     void receiveRemoteEvents(std::vector<QvSimEvent>& batch);
     void sendRemoteEvents(std::vector<QvSimEvent>& batch);
@@ -101,11 +107,12 @@ private:
     void withEventChannel(Call const& call);
 
     std::multimap<std::int32_t, QvSimEventListener*> m_listeners;
+    /// Grows with every change of the listeners, under their mutex.
+    std::atomic<std::uint64_t> m_listenersVersion = 1;
     QvPlatform::Mutex m_listenersMutex;
     std::vector<QvSimEvent> m_localEvents;
-    QvPlatform::Mutex m_localMutex;
     std::vector<QvSimEvent> m_remoteEvents;
-    QvPlatform::Mutex m_remoteMutex;
+    QvPlatform::Mutex m_queuesMutex;
     std::atomic<std::uint64_t> m_dispatchThread = 0;
     std::list<DelayedEvent> m_delayedEvents;
     QvPlatform::Mutex m_delayedMutex;

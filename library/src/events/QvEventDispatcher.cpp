@@ -30,15 +30,6 @@ QvProfilingSectionInfo const* const kDelayedEventsSection =
 constexpr std::size_t kMostSparePayloads = 256;
 constexpr std::size_t kLargestSparePayload = 1024;
 
-/// The listeners that this thread is calling. One that dies meanwhile takes itself out.
-struct Delivery
-{
-    boost::container::small_vector<QvSimEventListener*, 16> listeners;
-    Delivery* outer;
-};
-
-constinit thread_local Delivery* sDelivery = nullptr;
-
 /// Frees a sender that waits for the event, whether it was delivered, failed or is dropped.
 void signalIfAutomatic(QvSimEvent const& event)
 {
@@ -48,6 +39,29 @@ void signalIfAutomatic(QvSimEvent const& event)
 }
 
 } // namespace
+
+/// Events that this thread delivers one after the other. Keeps the listeners of the last one, for others of the same
+/// id.
+struct QvEventDispatcher::Delivery
+{
+    Delivery()
+        : outer(std::exchange(innermost, this))
+    {
+    }
+
+    ~Delivery() { innermost = outer; }
+
+    std::int32_t id = 0;
+    /// Of the dispatcher's listeners when these were looked up.
+    std::uint64_t version = 0;
+    /// One that dies meanwhile takes itself out.
+    boost::container::small_vector<QvSimEventListener*, 16> listeners;
+    Delivery* const outer;
+
+    static constinit thread_local Delivery* innermost;
+};
+
+constinit thread_local QvEventDispatcher::Delivery* QvEventDispatcher::Delivery::innermost = nullptr;
 
 QvEventDispatcher::QvEventDispatcher() = default;
 QvEventDispatcher::~QvEventDispatcher() = default;
@@ -83,6 +97,7 @@ void QvEventDispatcher::registerListener(std::int32_t id, QvSimEventListener* li
     auto const [first, last] = self.m_listeners.equal_range(id);
     if (std::none_of(first, last, [&](auto const& entry) { return entry.second == listener; })) {
         self.m_listeners.emplace(id, listener);
+        ++self.m_listenersVersion;
     }
 }
 
@@ -94,6 +109,7 @@ void QvEventDispatcher::unregisterListener(std::int32_t id, QvSimEventListener* 
     auto const entry = std::find_if(first, last, [&](auto const& candidate) { return candidate.second == listener; });
     if (entry != last) {
         self.m_listeners.erase(entry);
+        ++self.m_listenersVersion;
     }
 }
 
@@ -139,7 +155,7 @@ void QvEventDispatcher::sendEventLocallyImmediatelyBlocking(QvSimEvent const& ev
     event.waitForDoneSignal();
 }
 
-void QvEventDispatcher::sendEventImplementation(QvSimEvent event, bool immediate, bool local, bool remote)
+void QvEventDispatcher::sendEventImplementation(QvSimEvent&& event, bool immediate, bool local, bool remote)
 {
     QvEventDispatcher& self = instance();
     if (event.getDelay() != 0) {
@@ -155,6 +171,7 @@ void QvEventDispatcher::sendEventImplementation(QvSimEvent event, bool immediate
         }
         steps.finish();
     } else {
+        std::lock_guard const lock(self.m_queuesMutex);
         if (remote) {
             self.addRemoteEvent(event);
         }
@@ -171,15 +188,13 @@ void QvEventDispatcher::sendEventImplementation(QvSimEvent event, bool immediate
     }
 }
 
-void QvEventDispatcher::addLocalEvent(QvSimEvent event)
+void QvEventDispatcher::addLocalEvent(QvSimEvent&& event)
 {
-    std::lock_guard const lock(m_localMutex);
     m_localEvents.push_back(std::move(event));
 }
 
 void QvEventDispatcher::addRemoteEvent(QvSimEvent const& event)
 {
-    std::lock_guard const lock(m_remoteMutex);
     std::vector<std::uint8_t> memory;
     if (!m_sparePayloads.empty()) {
         memory = std::move(m_sparePayloads.back());
@@ -188,7 +203,7 @@ void QvEventDispatcher::addRemoteEvent(QvSimEvent const& event)
     m_remoteEvents.emplace_back(event, std::move(memory));
 }
 
-void QvEventDispatcher::_addDelayedEvent(QvSimEvent event, bool local, bool remote)
+void QvEventDispatcher::_addDelayedEvent(QvSimEvent&& event, bool local, bool remote)
 {
     std::lock_guard const lock(m_delayedMutex);
     m_delayedEvents.push_back({Qv::QvTimer(), std::move(event), local, remote});
@@ -261,7 +276,7 @@ void QvEventDispatcher::dispatchLocalEvents()
 
     std::vector<QvSimEvent> batch;
     {
-        std::lock_guard const lock(self.m_localMutex);
+        std::lock_guard const lock(self.m_queuesMutex);
         batch.swap(self.m_spareLocalEvents);
         batch.swap(self.m_localEvents);
     }
@@ -283,7 +298,7 @@ void QvEventDispatcher::receiveRemoteEvents(std::vector<QvSimEvent>& batch)
 void QvEventDispatcher::keepMemory(std::vector<QvSimEvent>& events)
 {
     events.clear();
-    std::lock_guard const lock(m_localMutex);
+    std::lock_guard const lock(m_queuesMutex);
     if (m_spareLocalEvents.capacity() < events.capacity()) {
         m_spareLocalEvents.swap(events);
     }
@@ -303,7 +318,7 @@ void QvEventDispatcher::_dispatchLastRemoteEvents()
 void QvEventDispatcher::sendRemoteEvents(std::vector<QvSimEvent>& batch)
 {
     {
-        std::lock_guard const lock(m_remoteMutex);
+        std::lock_guard const lock(m_queuesMutex);
         for (QvSimEvent& sent : batch) {
             if (m_sparePayloads.size() < kMostSparePayloads && sent.data().capacity() <= kLargestSparePayload) {
                 m_sparePayloads.push_back(std::move(sent.data()));
@@ -324,44 +339,40 @@ void QvEventDispatcher::notifySharedEventChannel(QvSimEvent const& event)
 
 void QvEventDispatcher::notifyListeners(QvSimEvent const& event)
 {
-    struct Current : Delivery
-    {
-        explicit Current(QvSimEvent const& event)
-            : Delivery{{}, sDelivery}
-            , m_event(event)
-        {
-            sDelivery = this;
-        }
+    Delivery delivery;
+    notifyListeners(event, delivery);
+}
 
-        ~Current()
-        {
-            sDelivery = outer;
-            signalIfAutomatic(m_event);
-        }
-
-        QvSimEvent const& m_event;
-    } delivery(event);
-
-    {
-        std::lock_guard const lock(m_listenersMutex);
-        auto const [first, last] = m_listeners.equal_range(event.ID());
-        for (auto entry = first; entry != last; ++entry) {
-            delivery.listeners.push_back(entry->second);
-        }
+void QvEventDispatcher::notifyListeners(QvSimEvent const& event, Delivery& delivery)
+{
+    if (delivery.id != event.ID() || delivery.version != m_listenersVersion) {
+        findListeners(event.ID(), delivery);
     }
-
     Qv::AllSteps steps;
     for (QvSimEventListener* const listener : delivery.listeners) {
         if (listener) {
             steps.run([&] { listener->listenEvent(event); });
         }
     }
+    signalIfAutomatic(event);
     steps.finish();
+}
+
+void QvEventDispatcher::findListeners(std::int32_t id, Delivery& delivery)
+{
+    std::lock_guard const lock(m_listenersMutex);
+    delivery.id = id;
+    delivery.version = m_listenersVersion;
+    delivery.listeners.clear();
+    auto const [first, last] = m_listeners.equal_range(id);
+    for (auto entry = first; entry != last; ++entry) {
+        delivery.listeners.push_back(entry->second);
+    }
 }
 
 void QvEventDispatcher::_forgetInDelivery(QvSimEventListener const* listener)
 {
-    for (Delivery* delivery = sDelivery; delivery; delivery = delivery->outer) {
+    for (Delivery* delivery = Delivery::innermost; delivery; delivery = delivery->outer) {
         std::replace(delivery->listeners.begin(), delivery->listeners.end(), const_cast<QvSimEventListener*>(listener),
             static_cast<QvSimEventListener*>(nullptr));
     }
@@ -371,8 +382,9 @@ void QvEventDispatcher::notifyListenersImplementation(std::vector<QvSimEvent>& e
 {
     std::size_t next = 0;
     try {
+        Delivery delivery;
         while (next < events.size()) {
-            notifyListeners(events[next++]);
+            notifyListeners(events[next++], delivery);
         }
     } catch (...) {
         putBack(events, next);
@@ -386,7 +398,7 @@ void QvEventDispatcher::putBack(std::vector<QvSimEvent>& events, std::size_t fir
     std::vector<QvSimEvent> queue(
         std::make_move_iterator(events.begin() + static_cast<std::ptrdiff_t>(firstUndelivered)),
         std::make_move_iterator(events.end()));
-    std::lock_guard const lock(m_localMutex);
+    std::lock_guard const lock(m_queuesMutex);
     for (QvSimEvent& later : m_localEvents) {
         queue.push_back(std::move(later));
     }
