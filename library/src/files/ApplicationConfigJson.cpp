@@ -14,6 +14,7 @@
 #include "files/ApplicationConfigSerializer.h"
 #include "files/QvFile.h"
 #include "files/QvResourceManager.h"
+#include "modules/KeyFrameModule.h"
 #include "monitoring/ProcessMonitorModule.h"
 #include "stations/QvSeat.h"
 
@@ -43,12 +44,12 @@ constexpr int kLoadObjects = 1000;
 
 QvUuid const kSlaveModule(TypeUuids::kSlave);
 QvUuid const kSequenceModule("550EC70B-2724-48DE-B394-FCB997004F68");
-QvUuid const kKeyFrameModule("17347254-D522-48B0-965B-CB39693BDB73");
 
 /// Setups once listed modules that the application makes itself by now.
 bool isNotInternalModuleKey(QvUuid const& uuid)
 {
-    return uuid != kSlaveModule && uuid != kSequenceModule && uuid != kKeyFrameModule &&
+    return uuid != kSlaveModule && uuid != kSequenceModule &&
+           uuid != QvContent::KeyFrameModule::kInternalFactoryKey.uuid &&
            uuid != Monitoring::ProcessMonitorModule::kInternalFactoryKey.uuid;
 }
 
@@ -267,7 +268,7 @@ void SetupReader::addContent(ApplicationConfig& setup, Content const& content)
         QvUuid const& type = record.extension->getCreationKey().uuid;
         if (isNotInternalModuleKey(type)) {
             setup.addModule(record.extension);
-        } else if (type == kKeyFrameModule) {
+        } else if (type == QvContent::KeyFrameModule::kInternalFactoryKey.uuid) {
             QvData::FieldBase const& path = record.fields->getParameters()[kKeyFrameLists];
             if (path.isValid()) {
                 setup.m_globalKeyFrameListsPath.copyValue(path);

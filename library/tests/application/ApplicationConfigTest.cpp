@@ -65,6 +65,15 @@ TEST(ApplicationConfig, DescribesTheApplicationThatItWasAppliedTo)
         EXPECT_TRUE(copy.getExtension()->getParameter(id).isEqual(setup.getExtension()->getParameter(id))) << id;
     }
 
+    // Only a master has key frames.
+    setup->m_communicationModel = eCommunicationModel::kMaster;
+    setup->m_globalKeyFrameListsPath = Qv::QvString<512>(testing::TempDir());
+    EXPECT_TRUE(copy->m_globalKeyFrameListsPath.getValue().empty());
+    setup->apply(application.get());
+    EXPECT_STREQ(
+        ApplicationConfig::createFromApplication(application.get())->m_globalKeyFrameListsPath.getValue().c_str(),
+        testing::TempDir().c_str());
+
     // The next setup brings its own directories only.
     makeSetup()->apply(application.get());
     auto const next = ApplicationConfig::createFromApplication(application.get());
