@@ -24,10 +24,10 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-/// Memory is taken for what an input holds, not for what it says.
+/// Memory is taken for what an input holds, not for what it says. Who asks whether there is room gets no for an answer.
 extern "C" char const* __asan_default_options()
 {
-    return "max_allocation_size_mb=64:allocator_may_return_null=0";
+    return "max_allocation_size_mb=64:allocator_may_return_null=1";
 }
 
 namespace {
