@@ -169,7 +169,11 @@ void QvSimulationFileManagerImpl::_processLoadingStatusEvent(EventData const& da
 /// they wait for it.
 void QvSimulationFileManagerImpl::confirmAbsence(QvUuid const& requestId)
 {
-    AssetInfo const& request = m_requests[requestId];
+    auto const entry = m_requests.find(requestId);
+    if (entry == m_requests.end()) {
+        return; // A listener has loaded the file again.
+    }
+    AssetInfo const& request = entry->second;
     auto const own = request.statusPerProcess.find(QvProcessID::currentProcessID());
     if (own == request.statusPerProcess.end() || own->second == eLoadingStatus::kUnknown ||
         own->second == eLoadingStatus::kLoadingFailed) {
