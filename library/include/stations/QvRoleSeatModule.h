@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Qv/AllSteps.h"
 #include "Qv/QvArray.h"
 #include "Qv/QvSmartPtr.h"
 #include "QvData/DelegateConnection.h"
@@ -123,7 +124,8 @@ private:
     void removeRole(Role const& role);
     void addSeat(Seat const& seat);
     void removeSeat(Seat const& seat);
-    /// Carries out one change after the other: what a hook asks for waits until the present one is complete.
+    /// Carries out one change after the other: what a hook asks for waits until the present one is complete. Only in
+    /// here may seats and dispatchers change.
     void change(std::function<void()> step);
 
     bool _applyRole(Role const& role, Seat const& seat);
@@ -157,6 +159,8 @@ private:
     EventListenerList m_listeners;
     std::deque<std::function<void()>> m_changes;
     bool m_isChanging = false;
+    /// The calls to others that the present changes make. Whoever fails there keeps no change from its end.
+    Qv::AllSteps m_calls;
 };
 
 } // namespace QvSim

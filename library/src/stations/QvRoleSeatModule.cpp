@@ -1,6 +1,5 @@
 #include "stations/QvRoleSeatModule.h"
 
-#include "Qv/AllSteps.h"
 #include "Qv/FlagGuard.h"
 #include "QvPlatform/Log.h"
 #include "application/CreateInternal.h"
@@ -117,12 +116,12 @@ void QvRoleSeatModule::onAddToApplication(QvApplication* application)
                 << events.registerListener(QvApplication::kNewNetworkApplicationAddedEvent, this,
                        &QvRoleSeatModule::_onNewNetworkApplicationAdded);
     m_contentDispatcher = application->getContentDispatcher();
-    _ignoreAllRoles();
+    change([this] { _ignoreAllRoles(); });
 }
 
 void QvRoleSeatModule::onRemoveFromApplication(QvApplication*)
 {
-    _unignoreAllRoles();
+    change([this] { _unignoreAllRoles(); });
     m_contentDispatcher = nullptr;
     m_listeners.unregister();
 }
@@ -134,13 +133,12 @@ void QvRoleSeatModule::change(std::function<void()> step)
         return;
     }
     Qv::FlagGuard const changing(m_isChanging);
-    Qv::AllSteps steps;
     while (!m_changes.empty()) {
         auto const next = std::move(m_changes.front());
         m_changes.pop_front();
-        steps.run(next);
+        m_calls.run(next);
     }
-    steps.finish();
+    std::exchange(m_calls, {}).finish();
 }
 
 // Content that comes and goes. The lists follow at once, also while a change is under way.
@@ -229,7 +227,8 @@ void QvRoleSeatModule::addSeat(Seat const& seat)
     }
     _addManagedExtension(seat.getExtension());
     change([this, seat] {
-        forEachRoleModule([&](auto const& module) { seat->getContentDispatcher()->registerModule(module); });
+        forEachRoleModule(
+            [&](auto const& module) { m_calls.run([&] { seat->getContentDispatcher()->registerModule(module); }); });
         _applyPreferredRole(seat);
         for (std::size_t i = 0; i < seat->m_devices.size(); ++i) {
             Device const device(seat->m_devices.get(i));
@@ -256,7 +255,8 @@ void QvRoleSeatModule::removeSeat(Seat const& seat)
         for (auto const& device : seat->_getTakenExtensions()) {
             _unignoreDevice(device, seat);
         }
-        forEachRoleModule([&](auto const& module) { seat->getContentDispatcher()->unRegisterModule(module); });
+        forEachRoleModule(
+            [&](auto const& module) { m_calls.run([&] { seat->getContentDispatcher()->unRegisterModule(module); }); });
     });
 }
 
@@ -321,14 +321,14 @@ QvRoleSeatModule::Seat QvRoleSeatModule::findHolder(Device const& device) const
 
 void QvRoleSeatModule::_ignoreDevice(Device const& device, Seat const& seat)
 {
-    m_contentDispatcher->ignoreExtension(device.getExtension(), false);
-    seat->_applyDevice(device);
+    m_calls.run([&] { m_contentDispatcher->ignoreExtension(device.getExtension(), false); });
+    m_calls.run([&] { seat->_applyDevice(device); });
 }
 
 void QvRoleSeatModule::_unignoreDevice(Device const& device, Seat const& seat)
 {
-    seat->_clearDevice(device);
-    m_contentDispatcher->unignoreExtension(device.getExtension());
+    m_calls.run([&] { seat->_clearDevice(device); });
+    m_calls.run([&] { m_contentDispatcher->unignoreExtension(device.getExtension()); });
 }
 
 // Features of roles
@@ -348,14 +348,14 @@ void QvRoleSeatModule::_updateRoleExtensions(Role const& role)
     record->second.hidden = features;
     auto const seats = getSeats(role);
     for (Seat const& seat : seats) {
-        seat->_clearRole();
+        m_calls.run([&] { seat->_clearRole(); });
     }
     for (auto const& feature : difference(features, hidden)) {
-        m_contentDispatcher->ignoreExtension(feature.get(), false);
+        m_calls.run([&] { m_contentDispatcher->ignoreExtension(feature.get(), false); });
     }
     showFeatures(difference(hidden, features));
     for (Seat const& seat : seats) {
-        seat->_applyRole(role.get());
+        m_calls.run([&] { seat->_applyRole(role.get()); });
     }
 }
 
@@ -363,7 +363,7 @@ void QvRoleSeatModule::showFeatures(Features const& features)
 {
     for (auto const& feature : features) {
         if (m_contentDispatcher) {
-            m_contentDispatcher->unignoreExtension(feature.get());
+            m_calls.run([&] { m_contentDispatcher->unignoreExtension(feature.get()); });
         }
     }
 }

@@ -135,7 +135,7 @@ bool QvRoleSeatModule::_applyRole(Role const& role, Seat const& seat)
         std::lock_guard const lock(m_mutex);
         m_mapping.insert(role.get(), seat.get());
     }
-    seat->_applyRole(role.get());
+    m_calls.run([&] { seat->_applyRole(role.get()); });
     Qv::LogInfo("QvRoleSeatModule: Role %s have been applied on seat %s.\n", role->getID().str(), seat->getID().str());
     sendAssignment(kRoleAppliedEvent, *role, *seat);
     return true;
@@ -151,7 +151,7 @@ bool QvRoleSeatModule::_clearSeat(Seat const& seat)
             std::lock_guard const lock(m_mutex);
             m_mapping.clear(seat.get());
         }
-        seat->_clearRole();
+        m_calls.run([&] { seat->_clearRole(); });
     }
     Qv::LogInfo("QvRoleSeatModule: Seat %s have been cleared.\n", seat->getID().str());
     sendEvent(kSeatClearedEvent, EventData() << seat->getID().getValue());

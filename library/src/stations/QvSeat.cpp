@@ -212,14 +212,19 @@ Qv::QvArray<Qv::QvSmartPtr<QvExtension>> QvSeat::_getTakenExtensions()
 
 void QvSeat::_addExtension(QvExtension* extension)
 {
-    if (!extension || m_contentDispatcher->_contains(extension)) {
+    if (!extension || _hasExtension(extension)) {
         return;
     }
     m_taken.add(extension);
     // First, so that whoever is offered the extension resolves references to it. The application's dispatcher ignores
     // it only later, when it comes or goes: the registry counts below zero for that time.
-    QvContentRegistry::unignoreExtension(extension);
-    m_contentDispatcher->addExtension(extension);
+    Qv::AllSteps steps;
+    steps.run([&] { QvContentRegistry::unignoreExtension(extension); });
+    // One that came with its object is there already.
+    if (!m_contentDispatcher->_contains(extension)) {
+        steps.run([&] { m_contentDispatcher->addExtension(extension); });
+    }
+    steps.finish();
 }
 
 void QvSeat::_removeExtension(QvExtension* extension)
@@ -236,19 +241,23 @@ void QvSeat::_applyRole(QvRole* role)
 {
     m_roleFeatures = role->getAllExtensions();
     auto const features = m_roleFeatures;
+    Qv::AllSteps steps;
     for (auto const& feature : features) {
-        _addExtension(feature.get());
+        steps.run([&] { _addExtension(feature.get()); });
     }
-    m_activeRole = role->getProxy();
+    steps.run([&] { m_activeRole = role->getProxy(); });
+    steps.finish();
 }
 
 void QvSeat::_clearRole()
 {
     auto const features = std::exchange(m_roleFeatures, {});
+    Qv::AllSteps steps;
     for (auto const& feature : features) {
-        _removeExtension(feature.get());
+        steps.run([&] { _removeExtension(feature.get()); });
     }
-    m_activeRole = static_cast<QvExtension*>(nullptr);
+    steps.run([&] { m_activeRole = static_cast<QvExtension*>(nullptr); });
+    steps.finish();
 }
 
 void QvSeat::_applyDevice(QvSmartInterface<IDevice> const& device)

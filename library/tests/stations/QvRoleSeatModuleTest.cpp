@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <stdexcept>
 
 using namespace QvSim;
 using namespace TestStations;
@@ -261,6 +262,52 @@ TEST_F(QvRoleSeatModuleTest, WhatIsUnknownOrGoneChangesNothing)
     EXPECT_EQ(runFrames(), "cleared "); // the seat that left
     EXPECT_FALSE(manager().getRole(m_left));
     EXPECT_FALSE(m_right->m_activeRole.getValue());
+}
+
+TEST_F(QvRoleSeatModuleTest, AnObjectAndItsChildAreTwoFeatures)
+{
+    auto const cabin = TestContent::makeBox("Cabin");
+    m_application->remove(m_lever);
+    cabin->add(m_lever);
+    m_driver->clear();
+    m_driver->m_extensions.getArray().add() = cabin.get();
+    m_driver->add(m_lever);
+    m_application->add(cabin.get());
+    addAll();
+    manager().applyRole(m_driver, m_left);
+    runFrames();
+    EXPECT_EQ(left(), Names{"Lever"});
+    EXPECT_FALSE(QvContentRegistry::isIgnored(m_lever.getExtension()));
+    manager().clearSeat(m_left);
+    runFrames();
+    EXPECT_EQ(left(), Names());
+    m_application->remove(m_driver);
+    EXPECT_EQ(wall(), Names{"Lever"});
+    EXPECT_FALSE(QvContentRegistry::isIgnored(m_lever.getExtension()));
+}
+
+TEST_F(QvRoleSeatModuleTest, AnObserverThatFailsKeepsNothingFromItsPlace)
+{
+    // A reference to the lever is empty for as long as the lever is hidden.
+    auto const pump = TestContent::makePump("Pump");
+    auto& target = TestContent::pumpOf(pump.get()).target;
+    target = m_lever.getExtension();
+    target.FieldBase::addObserver([](QvData::FieldBase const&) { throw std::runtime_error("no lever"); });
+    m_driver->add(m_hook);
+    m_left->m_applyFirstRole = true;
+    auto const stick = makeJoystick("Stick");
+    m_left->m_devices.getArray().add() = stick.getExtension();
+    m_application->add(stick.getExtension());
+    m_application->add(m_right);
+
+    m_application->add(m_driver);
+    EXPECT_EQ(wall(), Names{"Stick"});
+    m_application->add(m_left);
+    EXPECT_EQ(left(), (Names{"Hook", "Lever", "Stick"}));
+    EXPECT_EQ(m_left->m_activeRole.getValue(), m_driver.getExtension());
+    m_application->remove(m_driver);
+    EXPECT_EQ(left(), Names{"Stick"});
+    EXPECT_EQ(wall(), (Names{"Hook", "Lever"}));
 }
 
 /// Whoever hears of a feature may change everything that led to it.
