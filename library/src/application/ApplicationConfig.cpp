@@ -1,5 +1,6 @@
 #include "application/ApplicationConfig.h"
 
+#include "Counterparts.h"
 #include "Qv/QvEnum.h"
 #include "QvData/RegisterInterfaceFieldType.h"
 #include "QvPlatform/QvPluginManager.h"
@@ -177,16 +178,26 @@ ApplicationConfig::Handle ApplicationConfig::createFromApplication(QvApplication
 
 void ApplicationConfig::takeContentOf(QvApplication const& application)
 {
+    Counterparts copies;
     for (std::size_t i = 0; i < application.getModuleCount(); ++i) {
-        addModule(application.getModule(i).getExtension()->clone());
+        QvExtension const* const module = application.getModule(i).getExtension();
+        Qv::QvSmartPtr<QvExtension> const copy = module->clone();
+        if (addModule(copy)) {
+            copies[module] = copy;
+        }
     }
     for (std::size_t i = 0; i < application.getExtensionCount(); ++i) {
         QvExtension const* const extension = application.getExtension(i);
-        if (!implementationAs<IContent>(extension)) {
-            Qv::QvSmartPtr<QvExtension> const copy = extension->clone();
-            addExtension(copy.get());
+        if (implementationAs<IContent>(extension)) {
+            continue;
+        }
+        Qv::QvSmartPtr<QvExtension> const copy = extension->clone();
+        if (addExtension(copy.get())) {
+            copies[extension] = copy;
         }
     }
+    // The setup outlives the application's content.
+    redirectPointers(getProxy(), copies);
 }
 
 void ApplicationConfig::takeSettingsOf(QvApplication const& application)

@@ -1,22 +1,18 @@
 // How a setup takes over the content and the changed settings of another one.
 
+#include "Counterparts.h"
 #include "QvData/ContainerDiff.h"
-#include "QvData/ExtensionField.h"
-#include "QvData/Reference.h"
 #include "application/ApplicationConfigImplementation.h"
 #include "extensions/QvExtensionFactory.h"
 #include "objects/ExtensionTree.h"
 #include "stations/QvSeat.h"
 
-#include <unordered_map>
+#include <vector>
 
 namespace QvSim {
 
 namespace {
 
-using PointerField = QvData::Field<QvExtension*>;
-/// From a child of the other setup to the extension here that took its settings.
-using Counterparts = std::unordered_map<QvExtension const*, Qv::QvSmartPtr<QvExtension>>;
 using Extensions = std::vector<Qv::QvSmartPtr<QvExtension>>;
 
 void mergeChanges(
@@ -49,34 +45,6 @@ Extensions findCounterparts(QvExtension const& child, QvObject const& setup)
     return {found.begin(), found.end()};
 }
 
-void collectPointers(QvData::Container const& container, std::vector<QvData::Reference<PointerField>>& pointers)
-{
-    for (QvData::FieldBase* const field : container) {
-        if (auto* const pointer = dynamic_cast<PointerField*>(field)) {
-            pointers.emplace_back(pointer);
-        } else if (field->getType() == QvData::Types::kContainerType) {
-            collectPointers(static_cast<QvData::Container&>(*field), pointers);
-        }
-    }
-}
-
-/// What pointed at a child of the other setup now points at its counterpart.
-void redirectPointers(QvExtension* top, Counterparts const& counterparts)
-{
-    // Observers of the first may change the others.
-    std::vector<QvData::Reference<PointerField>> pointers;
-    visitExtensions(top, [&](QvExtension* extension) {
-        collectPointers(*extension->getInputContainer(), pointers);
-        collectPointers(*extension->getParameterContainer(), pointers);
-    });
-    for (auto const& pointer : pointers) {
-        auto const counterpart = pointer ? counterparts.find(pointer->getValue()) : counterparts.end();
-        if (counterpart != counterparts.end()) {
-            *pointer = counterpart->second.get();
-        }
-    }
-}
-
 } // namespace
 
 void ApplicationConfigImplementation::merge(Handle other)
@@ -92,6 +60,7 @@ void ApplicationConfigImplementation::merge(Handle other)
 
     QvObject& target = *getObjectProxy();
     Extensions moved;
+    // Those here that took the settings of a child.
     Counterparts counterparts;
     for (auto const& child : holdChildren(*source.getObject())) {
         Extensions const found = findCounterparts(*child, target);

@@ -64,7 +64,8 @@ TEST_F(ApplyingSetup, GivesTheApplicationItsContentInOrder)
     node->addExtension(make<Pointer>("arrow").get());
     implementationAs<Pointer>(m_setup->getExtensions()[1].get())->target = m_setup->getModules()[0].getExtension();
 
-    // Again and again: the setup keeps its content.
+    // Again and again: the setup keeps its content. Somebody may keep the former copies.
+    Qv::QvSmartPtr<QvExtension> former;
     for (int i = 0; i < 2; ++i) {
         m_setup->apply(m_application.get());
         EXPECT_EQ(modules(), (Names{"graphics", "sound", "engine"}));
@@ -72,6 +73,7 @@ TEST_F(ApplyingSetup, GivesTheApplicationItsContentInOrder)
         // Pointers between what is copied lead to the copies.
         EXPECT_EQ(implementationAs<Pointer>(m_application->getExtension(0))->target.getValue(),
             m_application->getModule(1).getExtension());
+        former = m_application->getModule(1).getExtension();
     }
     EXPECT_EQ(m_setup.getObject()->getExtensionCount(), 7u);
 

@@ -47,6 +47,7 @@ TEST(ApplicationConfig, DescribesTheApplicationThatItWasAppliedTo)
     setup->m_resourcesDirectories.add() = Qv::QvString<512>("/opt/resources/");
     setup->addModule(make<Sound>("sound"));
     setup->addExtension(make<Pointer>("pointer").get());
+    implementationAs<Pointer>(setup->getExtensions()[0].get())->target = setup->getModules()[0].getExtension();
     setup->apply(application.get());
     application->update();
 
@@ -55,6 +56,9 @@ TEST(ApplicationConfig, DescribesTheApplicationThatItWasAppliedTo)
     EXPECT_EQ(copy->getName(), "Config");
     EXPECT_EQ(namesOf(copy->getModules()), (Names{"sound"}));
     EXPECT_EQ(namesOf(copy->getExtensions()), (Names{"pointer"}));
+    // It needs nothing of the application.
+    EXPECT_EQ(implementationAs<Pointer>(copy->getExtensions()[0].get())->target.getValue(),
+        copy->getModules()[0].getExtension());
     EXPECT_EQ(application->getModuleCount(), 1u);
     EXPECT_TRUE(contains(textsOf(copy->m_pluginDirectories), "/opt/plugins/"));
     EXPECT_TRUE(contains(textsOf(copy->m_resourcesDirectories), "/opt/resources/"));
