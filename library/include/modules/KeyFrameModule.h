@@ -129,6 +129,8 @@ private:
 
     void saveKeyFrame(KeyFrame const& request);
     FoundState findState(KeyFrame const& keyFrame);
+    /// False, with the reasons, when the content no longer fits the state or fails on the way.
+    bool restoreState(FoundState const& found, std::string& reasons);
     void restoreKeyFrame(KeyFrame const& request);
     void restoreInternalKeyFrame(QvSim::EventData const& data);
     void answerPathQuestion(QvSim::QvUuid const& question);

@@ -4,6 +4,7 @@
 #include "archives/IsStored.h"
 #include "archives/PathUtilities.h"
 #include "archives/Storable.h"
+#include "objects/ContentRegistryLock.h"
 
 #include <sstream>
 
@@ -81,7 +82,11 @@ void QvContentID::serialize(Archive& archive, unsigned int version)
 template <class Archive>
 void QvContentReference::serialize(Archive& archive, unsigned int)
 {
-    QvContentID id = m_id;
+    // A thread that writes a captured state goes on while content gets new ids.
+    QvContentID id = [this] {
+        ContentRegistryLock const lock;
+        return m_id;
+    }();
     archive& make_nvp("ContentID", id);
     if constexpr (Archive::is_loading::value) {
         *this = id;

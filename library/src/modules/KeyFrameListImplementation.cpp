@@ -25,6 +25,8 @@ namespace {
 constexpr std::uint32_t kIndexVersion = 20170816;
 /// Behind the name of an index that could not be read.
 constexpr char kDamagedIndex[] = ".bak";
+/// Behind the name of a file that was being written when the process ended.
+constexpr char kUnfinishedFile[] = ".temp";
 
 // The index holds ids and numbers as they stand in memory.
 
@@ -187,7 +189,7 @@ void KeyFrameListImplementation::destroy()
     if (!m_persisted || !_pathValid()) {
         return;
     }
-    for (char const* const ending : {"", ".temp", kDamagedIndex}) {
+    for (char const* const ending : {"", kUnfinishedFile, kDamagedIndex}) {
         Filesystem::remove(QvPlatform::File(m_indexFile.toNativePath() + ending));
     }
     removeStateFiles();
@@ -237,7 +239,8 @@ void KeyFrameListImplementation::removeStateFiles() const
     // The folder may hold what others have put there.
     for (QvPlatform::File const& file : m_folder.files()) {
         std::string const name = file.getBaseName();
-        if (QvSim::QvUuid(name).toString() == name) {
+        std::string const ending = file.getExtension();
+        if (QvSim::QvUuid(name).toString() == name && (ending.empty() || ending == kUnfinishedFile)) {
             Filesystem::remove(file);
         }
     }

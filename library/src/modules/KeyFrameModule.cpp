@@ -8,6 +8,7 @@
 #include "application/QvApplication.h"
 #include "archives/PathUtilities.h"
 #include "events/EventManagerInternal.h"
+#include "extensions/CallPlugin.h"
 #include "extensions/QvWeakInterface.h"
 #include "modules/KeyFrameEvents.h"
 #include "objects/QvContentDispatcher.h"
@@ -33,10 +34,11 @@ constexpr int kPriority = 100;
 constexpr std::int32_t kRestoreAllValues = 1;
 /// Seconds, for those who do not wait for the answer.
 constexpr double kRemovalTimeout = 5;
+constexpr double kLongestTimeout = 1e9;
 
 std::time_t deadlineAfter(double timeout)
 {
-    return timeout > 0 ? std::time(nullptr) + static_cast<std::time_t>(timeout) : 0;
+    return timeout > 0 ? std::time(nullptr) + static_cast<std::time_t>(std::min(timeout, kLongestTimeout)) : 0;
 }
 
 bool isPlayback(QvSim::QvApplication const& application)
@@ -406,19 +408,25 @@ KeyFrameModule::FoundState KeyFrameModule::findState(KeyFrame const& keyFrame)
     return {list->validateContent(found) ? kNoError : kContentMissing, found, state};
 }
 
+bool KeyFrameModule::restoreState(FoundState const& found, std::string& reasons)
+{
+    if (!found.state->canRestore(&reasons)) {
+        return false;
+    }
+    getApplication()->setFrame(found.keyFrame.getFrame());
+    getApplication()->setSimulationTime(found.keyFrame.getTime());
+    // Whoever waits for the answer gets one, also when an observer of the content fails.
+    return QvSim::callPlugin(
+        [&] { found.state->restore(); }, [&](char const* text) { reasons = text ? text : "unknown exception"; });
+}
+
 void KeyFrameModule::restoreKeyFrame(KeyFrame const& request)
 {
     FoundState found = findState(request);
     std::string reasons;
-    if (found.state) {
-        if (found.state->canRestore(&reasons)) {
-            getApplication()->setFrame(found.keyFrame.getFrame());
-            getApplication()->setSimulationTime(found.keyFrame.getTime());
-            found.state->restore();
-        } else {
-            Qv::LogWarn("KeyFrame: cannot restore Keyframe.\n%s\n", reasons.c_str());
-            found.result = kCannotRestore;
-        }
+    if (found.state && !restoreState(found, reasons)) {
+        Qv::LogWarn("KeyFrame: cannot restore Keyframe.\n%s\n", reasons.c_str());
+        found.result = kCannotRestore;
     }
     sendKeyFrameResponse(getApplicationContext(), found.keyFrame, kKeyFrameRestore, found.result, reasons);
 }

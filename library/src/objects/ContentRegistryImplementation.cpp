@@ -1,10 +1,9 @@
 #include "ContentRegistryImplementation.h"
 
 #include "QvPlatform/Log.h"
+#include "objects/ContentRegistryLock.h"
 #include "objects/ExtensionTree.h"
 #include "objects/QvObject.h"
-
-#include <mutex>
 
 namespace QvSim {
 
@@ -30,6 +29,11 @@ ContentRegistryImplementation& ContentRegistryImplementation::instance()
 {
     static auto& registry = *new ContentRegistryImplementation;
     return registry;
+}
+
+ContentRegistryLock::ContentRegistryLock()
+    : m_lock(ContentRegistryImplementation::instance().lock())
+{
 }
 
 // Listeners

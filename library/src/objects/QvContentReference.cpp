@@ -2,6 +2,7 @@
 
 #include "QvData/NotificationScope.h"
 #include "extensions/QvExtension.h"
+#include "objects/ContentRegistryLock.h"
 
 #include <algorithm>
 
@@ -31,6 +32,8 @@ QvContentReference::QvContentReference(QvContentReference const& other)
 QvContentReference::~QvContentReference()
 {
     QvData::NotificationScope::reportEnd(this);
+    // The last to hold a captured state may be the thread that has written it to a file.
+    ContentRegistryLock const lock;
     _disconnectFromRegistry();
 }
 

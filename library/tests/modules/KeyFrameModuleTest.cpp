@@ -19,6 +19,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <thread>
@@ -373,6 +374,39 @@ TEST_F(KeyFrameModuleTest, setsADamagedIndexAside)
         std::ifstream aside(index + ".bak", std::ios::binary);
         EXPECT_EQ(std::string(std::istreambuf_iterator<char>(aside), {}), bytes);
     }
+}
+
+TEST_F(KeyFrameModuleTest, answersWhenAStateIsDamagedOrTheContentFails)
+{
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    KeyFrame const keyFrame = save(open("lessons", true, diary), *diary);
+    {
+        TestContent::pumpOf(pump.get()).speed = 5;
+        auto const observer =
+            TestContent::pumpOf(pump.get()).speed.addObserver([](double) { Qv::LogError("The pump is broken."); });
+        lists.back()->restore(keyFrame);
+        EXPECT_THAT(nextEntries(*diary), ElementsAre("restored 4"));
+    }
+    auto const file = folderOf("lessons").file(keyFrame.getUuid().toString()).toNativePath();
+    std::filesystem::resize_file(file, std::filesystem::file_size(file) / 2);
+    restart();
+    open("lessons", true, diary).restore(keyFrame);
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("restored 1"));
+}
+
+TEST_F(KeyFrameModuleTest, writesStatesWhileTheirContentGetsNewIDs)
+{
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    KeyFrameList& list = open("lessons", true, diary);
+    for (int count = 0; count < 10; ++count) {
+        list.saveKeyFrame();
+        for (int change = 0; change < 10; ++change) {
+            runFrames(1);
+            pump->_setContentID(QvSim::QvContentID::createFromUuid(QvUuid()));
+        }
+        list.clear();
+    }
+    runUntil([&] { return std::count(diary->entries.begin(), diary->entries.end(), "cleared") == 10; });
 }
 
 TEST_F(KeyFrameModuleTest, storesOneStateInAFileOfItsOwn)
