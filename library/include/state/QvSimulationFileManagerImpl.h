@@ -79,6 +79,8 @@ public:
         ObjectHandle definition;
         std::map<InstanceKey, ObjectHandle> active;
         std::map<InstanceKey, ObjectHandle> inactive;
+        /// Those of the inactive ones that this process has asked the master for.
+        std::set<InstanceKey> requested;
     };
 
     static QvFactoryKey const kInternalFactoryKey;
@@ -138,6 +140,9 @@ public:
         std::string const& file, std::string const& name, QvUuid const& requestId, Matrix const& transform);
     bool _requestObjectUnload(std::string const& name, QvUuid const& requestId);
 
+    /// For an application that has let go of all its content. Other processes keep theirs.
+    void _forgetContent();
+
 private:
     /// A load that is going on.
     struct RunningLoad;
@@ -155,6 +160,7 @@ private:
     void afterWalk(std::function<void()> call) const;
     LoadedObject* _getLoadedObject(std::string const& name);
     LoadedObject* findRecord(QvObject const* object);
+    void forEachLoadedName(std::function<void(std::string const&)> const& call) const;
 
     // QvSimulationFileManagerLoading.cpp: loading and unloading on this process
 

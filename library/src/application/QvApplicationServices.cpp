@@ -10,7 +10,7 @@
 #include "objects/ExtensionTree.h"
 #include "objects/QvContentDispatcher.h"
 #include "objects/QvObject.h"
-#include "state/QvSimulationFileManager.h"
+#include "state/QvSimulationFileManagerImpl.h"
 #include "state/QvSimulationState.h"
 
 #include <algorithm>
@@ -299,6 +299,9 @@ void QvApplication::_reset()
 {
     removeAllModules();
     removeAllExtensions();
+    if (auto const files = QvSimulationFileManagerImpl::getFrom(m_context)) {
+        files->_forgetContent();
+    }
     m_profilerModule->reset();
     m_context.getData()->m_extensionBroadcaster->clear();
 }

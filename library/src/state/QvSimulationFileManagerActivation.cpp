@@ -12,9 +12,30 @@
 #include "objects/QvContentDispatcher.h"
 #include "state/QvSimulationFileManagerImpl.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace QvSim {
 
+using InstanceKey = QvSimulationFileManagerImpl::InstanceKey;
 using ObjectHandle = QvSimulationFileManagerImpl::ObjectHandle;
+
+namespace {
+
+/// The master's answer takes some frames. Until then the next request gets another instance, as long as there is one.
+std::pair<InstanceKey, ObjectHandle> chooseForRequest(QvSimulationFileManagerImpl::LoadedObjectsPool& pool)
+{
+    auto const isFree = [&](auto const& entry) { return !pool.requested.contains(entry.first); };
+    auto chosen = std::find_if(pool.inactive.begin(), pool.inactive.end(), isFree);
+    if (chosen == pool.inactive.end()) {
+        pool.requested.clear();
+        chosen = pool.inactive.begin();
+    }
+    pool.requested.insert(chosen->first);
+    return *chosen;
+}
+
+} // namespace
 
 // Requests
 
@@ -40,12 +61,13 @@ ObjectHandle QvSimulationFileManagerImpl::activate(
             name.c_str(), file.c_str());
         return {};
     }
-    auto const [key, instance] = *pool->second.inactive.begin();
     if (!m_application->isMaster()) {
+        auto const [key, instance] = chooseForRequest(pool->second);
         EventManagerInternal::sendEventRemotely(FileManager::kActivatePreLoadedObject,
             EventData() << poolFile.toUniversalPath() << name << transform << key.first << key.second);
         return instance;
     }
+    InstanceKey const key = pool->second.inactive.begin()->first;
     ObjectHandle const activated = _activateObjectFromPool(poolFile, name, key, true, transform);
     if (activated && activated->getName() != name) {
         Qv::LogInfo("QvSimulationFileManager: Activated object's name is '%s' but '%s' was requested from file '%s'\n",

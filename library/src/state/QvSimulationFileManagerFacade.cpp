@@ -1,5 +1,6 @@
 #include "state/QvSimulationFileManagerFacade.h"
 
+#include "QvPlatform/Log.h"
 #include "QvPlatform/Mutex.h"
 #include "application/ApplicationContext.h"
 #include "application/QvApplication.h"
@@ -187,7 +188,11 @@ void QvSimulationFileManagerFacade::Private::tellOfMissingApplication(
         listeners = m_listeners;
     }
     for (auto const& listener : listeners) {
-        ((*listener).*hook)(requestId, name, Listener::kRequestNoApplication);
+        try {
+            ((*listener).*hook)(requestId, name, Listener::kRequestNoApplication);
+        } catch (...) {
+            Qv::LogErrorNoThrow("QvSimulationFileManagerFacade: a listener has thrown an exception.\n");
+        }
     }
 }
 

@@ -216,14 +216,21 @@ QvSimulationFileManager::LoadedObject* QvSimulationFileManagerImpl::findRecord(Q
     return record == m_loadedObjects.end() ? nullptr : &*record;
 }
 
-void QvSimulationFileManagerImpl::clean()
+/// The last one first. What is called may load and unload, and an object may stay: each place of the list has one turn.
+void QvSimulationFileManagerImpl::forEachLoadedName(std::function<void(std::string const&)> const& call) const
 {
-    // Listeners may load and unload meanwhile, and an object may stay: each place of the list has one turn.
     Qv::AllSteps steps;
     for (std::size_t next = m_loadedObjects.size(); next > 0; next = std::min(next - 1, m_loadedObjects.size())) {
         std::string const name = m_loadedObjects[next - 1].object->getName();
-        steps.run([&] { unloadObject(name); });
+        steps.run([&] { call(name); });
     }
+    steps.finish();
+}
+
+void QvSimulationFileManagerImpl::clean()
+{
+    Qv::AllSteps steps;
+    steps.run([&] { forEachLoadedName([this](std::string const& name) { unloadObject(name); }); });
     if (m_application) {
         // An application that ends has no further frame to report in.
         QvWeakInterface<QvSimulationFileManagerImpl> const self(getProxy());
@@ -233,6 +240,19 @@ void QvSimulationFileManagerImpl::clean()
             }
         });
     }
+    steps.finish();
+}
+
+void QvSimulationFileManagerImpl::_forgetContent()
+{
+    // Nobody is asked to unload anything, so nobody is waited for.
+    Monitoring::QvProcessID const& self = Monitoring::QvProcessID::currentProcessID();
+    for (auto& [id, request] : m_requests) {
+        std::erase_if(request.statusPerProcess, [&](auto const& entry) { return entry.first != self; });
+    }
+    Qv::AllSteps steps;
+    steps.run([&] { forEachLoadedName([this](std::string const& name) { _unloadObject(name, QvUuid::NullUuid()); }); });
+    steps.run([&] { _clearPreLoadedObjects(); });
     steps.finish();
 }
 

@@ -297,6 +297,7 @@ void QvSimulationFileManagerImpl::moveInPool(
     auto const pool = m_pools.find(file);
     if (pool != m_pools.end()) {
         (pool->second.*to).insert((pool->second.*from).extract(key));
+        pool->second.requested.erase(key);
     }
 }
 

@@ -368,9 +368,44 @@ TEST_F(JoinedFileManagersTest, WhoComesLaterGetsAllThatIsThere)
         processes.frame();
         processes.frame();
         processes.in(0, [&] { EXPECT_NE(files.getState(), m_files.read(m_files.path("pools"))); });
-        processes.in(2, [&] { EXPECT_EQ(files.getState(), m_files.read(m_files.path("pools"))); });
+        processes.in(2, [&] {
+            EXPECT_EQ(files.getState(), m_files.read(m_files.path("pools")));
+            EXPECT_NE(files->activate(m_files.truck, "Second", place), files->activate(m_files.truck, "Third", place));
+        });
+        processes.frame();
+        processes.frame();
+        processes.in(0, [&] {
+            EXPECT_NE(files.getState().find("Second"), std::string::npos);
+            EXPECT_NE(files.getState().find("Third"), std::string::npos);
+        });
         processes.in(1, [&] { EXPECT_TRUE(files->unloadObject("Truck")); });
         processes.in(2, [&] { files->clean(); });
+        expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
+    });
+}
+
+/// As one does that applies a setup.
+TEST_F(JoinedFileManagersTest, WhoStartsAfreshLeavesTheOthersTheirObjectsAndGetsThemAgain)
+{
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        processes.joinAll(3);
+        Files files(processes);
+        processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_files.truck, "Crane", Matrix::kIdentity)); });
+        expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
+        processes.in(1, [&] {
+            processes.application()._reset();
+            EXPECT_EQ(files.describe(), "");
+        });
+        processes.frame();
+        processes.frame();
+        processes.in(1, [&] { EXPECT_EQ(files.countOpenRequests(), 0); });
+        processes.join(1);
+        processes.in(1, [&] {
+            processes.application().getApplicationContext().getEventManager()->sendEvent(
+                QvApplication::kNewNetworkApplicationAddedEvent, EventData());
+        });
+        expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
+        processes.in(2, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
         expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
     });
 }

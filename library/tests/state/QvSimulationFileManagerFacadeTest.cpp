@@ -11,6 +11,7 @@
 #include <mutex>
 #include <optional>
 #include <set>
+#include <stdexcept>
 #include <string>
 #include <thread>
 #include <utility>
@@ -125,6 +126,10 @@ TEST_F(FacadeTest, WithoutAnApplicationTheAnswerComesAtOnce)
     facade.loadObject(m_files.truck, "Crane");
     facade.unloadObject("Crane");
     EXPECT_EQ(m_notes->take(), "load Crane=4, unload Crane=4, ");
+    m_notes->onNote = [] { throw std::runtime_error("no time"); };
+    facade.loadObject(m_files.truck, "Crane");
+    EXPECT_EQ(m_notes->take(), "load Crane=4, ");
+    m_notes->onNote = nullptr;
 
     m_application.emplace();
     facade.loadObject(m_files.truck, "Crane");

@@ -274,6 +274,23 @@ TEST_F(FileManagerTest, PooledObjectsComeAndGoWithoutLoading)
     EXPECT_EQ(m_application->getExtensionCount(), 0u);
 }
 
+TEST_F(FileManagerTest, AnEmptiedApplicationHasNoLoadedObjectsLeft)
+{
+    load(m_files.truck, "Crane");
+    load(m_files.truck, "Digger");
+    EXPECT_TRUE(manager().deactivate("Digger"));
+    manager().preLoadObjects(m_files.truck, 2);
+    m_application->_reset();
+    EXPECT_EQ(getNames(), Names());
+    EXPECT_FALSE(manager().activate(m_files.truck, "Spare", Matrix::kIdentity));
+    m_application->update();
+    EXPECT_EQ(manager().getLoadingStatus(m_files.truck), eLoadingStatus::kUnloaded);
+
+    QvObject const* const crane = load(m_files.truck, "Crane");
+    ASSERT_TRUE(crane);
+    EXPECT_EQ(crane->getOwner(), m_application->getApplicationObject()->getObjectProxy());
+}
+
 TEST_F(FileManagerTest, AStateWithoutContentHasTwoCounts)
 {
     std::string expected(20, '\0');
