@@ -144,11 +144,13 @@ bool QvResourceManager::saveNoGroupname(QvResource const& resource, std::string 
 bool QvResourceManager::remove(QvResource const& resource, std::string const& groupName)
 {
     QvResourceGroup* const group = _get(groupName);
-    QvResource const* const found = group->getResource(resource.getName());
+    // Other threads may load the resource again meanwhile, which destroys this one.
+    QvResourceGroup const copy(*group);
+    QvResource const* const found = copy.getResource(resource.getName());
     if (!found || !resources().files.remove(found->getName(), found->getSourceFilename())) {
         return false;
     }
-    group->remove(found);
+    group->remove(group->getResource(found->getName()));
     return true;
 }
 

@@ -225,6 +225,22 @@ TEST_F(QvResourceManagerTest, ThreadsSaveIntoOneFile)
     EXPECT_EQ(QvResourceManager::getResourceGroup("Engines")->getAllResources().size(), 40u);
 }
 
+TEST_F(QvResourceManagerTest, AResourceMayBeLoadedAgainWhileItIsRemoved)
+{
+    ASSERT_TRUE(QvResourceManager::save(make("small", 1), "Engines", path("a.qvr")));
+    std::thread thread([&] {
+        for (int i = 0; i < 200; ++i) {
+            EXPECT_TRUE(QvResourceManager::load(path("a.qvr")));
+        }
+    });
+    for (int i = 0; i < 100; ++i) {
+        QvResourceManager::remove(make("small", 1), "Engines");
+        EXPECT_TRUE(QvResourceManager::save(make("small", 1), "Engines", path("a.qvr")));
+    }
+    thread.join();
+    EXPECT_EQ(QvResourceManager::getResourceGroup("Engines")->getAllResources().size(), 1u);
+}
+
 TEST_F(QvResourceManagerTest, AProcessThatDiesWhileItSavesLosesNothing)
 {
     ASSERT_TRUE(QvResourceManager::save(make("small", 1), "Engines", path("a.qvr")));
