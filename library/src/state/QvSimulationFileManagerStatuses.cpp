@@ -354,7 +354,11 @@ void QvSimulationFileManagerImpl::checkOpenRequests()
 /// Others may wait for this process, or not know of the request yet: then their answer follows.
 void QvSimulationFileManagerImpl::repeatOwnStatus(QvUuid const& requestId)
 {
-    AssetInfo const request = m_requests[requestId];
+    auto const entry = m_requests.find(requestId);
+    if (entry == m_requests.end()) {
+        return; // A listener has canceled it and loaded the file again.
+    }
+    AssetInfo const request = entry->second;
     QvProcessID const& self = QvProcessID::currentProcessID();
     auto const own = request.statusPerProcess.find(self);
     if (own == request.statusPerProcess.end() || own->second == eLoadingStatus::kUnknown) {
