@@ -197,8 +197,10 @@ void FieldOwnership::end(Observers& observers, FieldBase const& field)
 /// Not when the value, or that of a field which feeds this one, comes from another process, nor when content does.
 bool FieldOwnership::isLocalChange(FieldBase const& field) const
 {
+    // Before the first field of a frame its producers set what they like.
     FieldBase const* const current = m_received.mCurrentField;
-    bool const isReceived = current && (&field == current || !field._getIncomingConnections().empty());
+    bool const isReceived =
+        m_received.mShouldWriteValue && (!current || &field == current || !field._getIncomingConnections().empty());
     return !isReceived && m_context.mApplication && !m_context._isPlaybackMode() && !m_context.isContentChanging();
 }
 
@@ -314,6 +316,9 @@ bool FieldOwnership::_shouldWriteValueDefault(FieldBase& field, DataType type, s
         return true;
     }
     std::string_view const record = recordAt(bytes, type);
+    if (entry->mFramesToWait == kForEver) {
+        return false;
+    }
     if (entry->mFramesToWait > 0 && isBehind(*entry, record)) {
         --entry->mFramesToWait;
         entry->mFrameValue = record;

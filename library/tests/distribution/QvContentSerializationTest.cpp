@@ -311,6 +311,43 @@ TEST_F(QvContentSerializationTest, AFieldThatOnlyFollowsAReceivedOneBelongsToNob
     EXPECT_EQ(listener.events, 0);
 }
 
+TEST_F(QvContentSerializationTest, WhatAProducerSetsFromAFrameDoesNotComeBackToTheMaster)
+{
+    struct Producer : IExtension, ISlaveDataProducer
+    {
+        explicit Producer(QvExtension* proxy)
+            : IExtension(proxy, 0)
+            , ISlaveDataProducer(proxy)
+            , m_flow("flow", 0, proxy->getOutputContainer())
+        {
+        }
+
+        void publishSlaveData(std::ostream& stream) override { stream << m_flow.getValue(); }
+
+        void receiveSlaveData(std::istream& stream) override
+        {
+            int flow = 0;
+            stream >> flow;
+            m_flow = flow;
+        }
+
+        Field<int> m_flow;
+    };
+
+    std::vector<FieldBase*> flows;
+    for (Side& side : m_sides) {
+        Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+        flows.push_back(&(new Producer(extension.get()))->m_flow);
+        side.add(extension, "pump");
+        side.connect(*flows.back());
+    }
+    flows[0]->setValue(1);
+    exchange();
+    flows[0]->setValue(2);
+    deliverEvents();
+    EXPECT_EQ(valuesOf(flows), (Values{2, 1, 1}));
+}
+
 TEST_F(QvContentSerializationTest, VectorsReachEverybodyFromWhereverTheyChange)
 {
     std::vector<Vector<double>*> vectors;
