@@ -12,10 +12,12 @@
 #include "extensions/TypeUuids.h"
 #include "modules/KeyFrameManager.h"
 #include "monitoring/Profiler.h"
+#include "objects/ExtensionTree.h"
 #include "stations/IDevice.h"
 #include "stations/QvSeat.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace QvSim {
 
@@ -80,6 +82,32 @@ void takeOut(QvExtension* extension)
 {
     if (QvObject* const owner = extension->getOwner()) {
         owner->remove(extension);
+    }
+}
+
+/// Everything that the application holds, and everything below it.
+std::vector<Qv::QvWeakPtr<QvExtension>> listContent(QvApplication const& application)
+{
+    std::vector<Qv::QvWeakPtr<QvExtension>> content;
+    auto const list = [&](QvExtension* extension) { content.emplace_back(extension); };
+    for (std::size_t i = 0; i < application.getModuleCount(); ++i) {
+        visitExtensions(application.getModule(i).getExtension(), list);
+    }
+    for (std::size_t i = 0; i < application.getExtensionCount(); ++i) {
+        visitExtensions(application.getExtension(i), list);
+    }
+    return content;
+}
+
+/// Somebody may still hold former content. The new copies get the ids that it had.
+void releaseIDs(std::vector<Qv::QvWeakPtr<QvExtension>> const& formerContent)
+{
+    for (auto const& former : formerContent) {
+        Qv::QvSmartPtr<QvExtension> const extension = former.lock();
+        // The ids inside an instance follow that of the instance.
+        if (extension && (!extension->getOwner() || extension->getContentID().getAncestors().empty())) {
+            extension->_setContentID(QvContentID::createUnique());
+        }
     }
 }
 
@@ -231,7 +259,9 @@ void ApplicationConfigImplementation::apply(QvApplication* application) const
         });
         return;
     }
+    auto const formerContent = listContent(*application);
     application->_reset();
+    releaseIDs(formerContent);
 
     // Its ids follow from the places in the setup: every process has the same ones.
     ApplicationConfigImplementation const* const main = getMainSetup();

@@ -15,15 +15,11 @@
 namespace QvSim {
 namespace {
 
-/// The same id for the same place in the content tree. A former copy that somebody still holds gives it back.
-QvContentID takeIDOfPath(QvExtension const& extension)
+/// The same id for the same place in the content tree.
+QvContentID idFromPath(QvExtension const& extension)
 {
     QvContentPath const path(const_cast<QvExtension*>(&extension), nullptr);
-    QvContentID const id = QvContentID::createFromUuid(QvUuid::createFromName(path.getPath()));
-    if (QvExtension* const former = QvContentRegistry::getExtension(id)) {
-        former->_setContentID(_findFreeID(id));
-    }
-    return id;
+    return QvContentID::createFromUuid(QvUuid::createFromName(path.getPath()));
 }
 
 } // namespace
@@ -41,7 +37,7 @@ Qv::QvSmartPtr<QvExtension> QvObject::clone(CloneFilter const& filter) const
 Qv::QvSmartPtr<QvObject> QvObject::_cloneImplementation(CloneFilter const& filter, bool pathIDs) const
 {
     CloneMap clones;
-    QvContentID const id = pathIDs ? takeIDOfPath(*this) : QvContentID::createUnique();
+    QvContentID const id = pathIDs ? idFromPath(*this) : QvContentID::createUnique();
     auto const copy = _clone(id, nullptr, true, clones, filter, false, pathIDs);
     Qv::QvSmartPtr<QvObject> const object(copy ? copy->toObject() : nullptr);
     if (object) {
@@ -88,7 +84,7 @@ Qv::QvSmartPtr<QvExtension> QvObject::_clone(QvContentID const& id, QvObject* ow
             continue;
         }
         QvContentID childID = root ? QvContentID::createFromParentInstance(root->getContentID(), child->getContentID())
-                              : pathIDs ? takeIDOfPath(*child)
+                              : pathIDs ? idFromPath(*child)
                                         : QvContentID::createUnique();
         // Children that came from other instances of the definition have the same place in it.
         if (root && isAtOrBelow(QvContentRegistry::getExtension(childID), root)) {
