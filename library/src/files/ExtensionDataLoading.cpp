@@ -13,6 +13,7 @@
 #include "extensions/QvExtensionFactory.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/QvSmartInterface.h"
+#include "files/ApplicationConfigSerializer.h"
 #include "files/IObsolete.h"
 #include "files/QvObjectSerializer.h"
 #include "objects/ExtensionTree.h"
@@ -123,6 +124,31 @@ void removeObsoleteErrors(QvExtension& extension)
     if (extension.hasError(false)) {
         extension.removeError(kCouldNotLoad, false);
     }
+}
+
+/// Null when the file holds none. The definitions are those of other files that the object needs.
+Qv::QvSmartPtr<QvObject> loadObject(std::string const& fileName, ExtensionData::Definitions& definitions)
+{
+    QvObjectSerializer serializer;
+    if (!serializer.load(fileName, 0)) {
+        return {};
+    }
+    definitions = serializer.getReferencedDefinitions();
+    return serializer.getObject();
+}
+
+/// Their former format is no object file, and needs no others.
+bool isFormerSetup(QvFactoryKey const& key, std::string const& fileName)
+{
+    return key.uuid == ApplicationConfig::kFactoryKey.uuid &&
+           QvPersistence::QvFile::GetFileType(fileName) == QvPersistence::QvFile::eUnknown;
+}
+
+Qv::QvSmartPtr<QvObject> loadFormerSetup(std::string const& fileName)
+{
+    ApplicationConfigSerializer serializer;
+    serializer.load(fileName);
+    return serializer.getApplicationConfig().getObject();
 }
 
 void moveChildren(QvExtension& from, QvExtension& to)
@@ -259,17 +285,19 @@ Qv::QvSmartPtr<QvObject> ExtensionData::findDefinition(char const* path)
     }
     std::string const fileName = m_definitionFileName.c_str();
     FilesInProgress::Entry const current(path);
-    QvObjectSerializer serializer;
-    if (!FilesInProgress::canBegin(fileName) || !serializer.load(fileName, 0)) {
+    if (!FilesInProgress::canBegin(fileName)) {
         return {};
     }
-    definition = serializer.getObject();
+    Definitions needed;
+    definition = isFormerSetup(m_key, fileName) ? loadFormerSetup(fileName) : loadObject(fileName, needed);
+    if (!definition) {
+        return {};
+    }
     if (!m_definitionID.isNull() && !(definition->getContentID() == m_definitionID)) {
         Qv::LogDebug("QvObjectSerializer: file '%s' does not contain the same objects as when it was referenced by "
                      "'%s', this definition will replace the previous one.\n",
             fileName.c_str(), path);
     }
-    Definitions needed = serializer.getReferencedDefinitions();
     needed.push_back(definition);
     mergeReferencedDefinitions(referencedDefinitions, needed);
     return definition;

@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <fstream>
 #include <sstream>
 
@@ -249,4 +250,30 @@ TEST(ApplicationConfigSerializer, NeedsNothingOfTheFormerFormat)
     EXPECT_EQ(setup.m_applicationMode.getValue(), eApplicationMode::kSimulating);
     EXPECT_EQ(setup.m_synchronizationMode.getValue(), eSynchronizationMode::kSWAndVSync);
     EXPECT_TRUE(setup.getModules().empty());
+}
+
+TEST(ApplicationConfigSerializer, InstancesFindTheirSetupInTheFormerFormat)
+{
+    std::string const setup = pathOf("former.qvc");
+    std::string const project = pathOf("project");
+    write(setup, R"({"ApplicationConfig": {"Name": "Harbour", "Parameters": {"SimulationFrameRate": 25}}})");
+    {
+        ApplicationConfigSerializer serializer;
+        ASSERT_TRUE(serializer.load(setup));
+        Qv::QvSmartPtr<QvObject> const object(new QvObject);
+        object->add(serializer.getApplicationConfig().getObject()->instantiate().get());
+        ASSERT_TRUE(QvObjectSerializer(object.get()).save(project, 0));
+    }
+    {
+        QvObjectSerializer serializer;
+        ASSERT_TRUE(serializer.load(project, 0));
+        QvObject const& instance = *serializer.getObject()->getExtension(0)->toObject();
+        EXPECT_EQ(instance.getAllErrors(true), "");
+        EXPECT_TRUE(instance.getDefinition().getExtension());
+        EXPECT_EQ(instance.getParameter("SimulationFrameRate").getValue<double>(), 25.0);
+    }
+    std::remove(setup.c_str());
+    QvObjectSerializer serializer;
+    ASSERT_TRUE(serializer.load(project, 0));
+    EXPECT_THAT(serializer.getObject()->getExtension(0)->getError(0), HasSubstr("former.qvc failed."));
 }
