@@ -92,11 +92,16 @@ ApplicationConfigImplementation* ApplicationConfigImplementation::getMainSetup()
 
 void ApplicationConfigImplementation::onLoading(QvData::Container& data, int version)
 {
+    QvObject const& object = *getObjectProxy();
+    if (object.getDefinition().isSet() && !object.getDefinitionFileName().empty()) {
+        // An instance has the values of its definition already, and onLoaded() does not follow.
+        return;
+    }
     m_isLoaded = false;
     if (version >= kVersion) {
         return;
     }
-    QvData::FieldBase& parameters = data[getObjectProxy()->getParameterContainer()->getID()];
+    QvData::FieldBase& parameters = data[object.getParameterContainer()->getID()];
     bool const isFreeRunning = parameters["IsFreeRunningSimulation"].toBoolean();
     QvData::FieldBase& stored = parameters[m_synchronizationMode.getField()->getID()];
     auto const current =

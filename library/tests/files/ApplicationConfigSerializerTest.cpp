@@ -256,7 +256,8 @@ TEST(ApplicationConfigSerializer, InstancesFindTheirSetupInTheFormerFormat)
 {
     std::string const setup = pathOf("former.qvc");
     std::string const project = pathOf("project");
-    write(setup, R"({"ApplicationConfig": {"Name": "Harbour", "Parameters": {"SimulationFrameRate": 25}}})");
+    write(setup, R"({"ApplicationConfig": {"Name": "Harbour", "Nodes": [{"Name": "visual"}],
+        "Parameters": {"SimulationFrameRate": 25, "IsFreeRunningSimulation": true}}})");
     {
         ApplicationConfigSerializer serializer;
         ASSERT_TRUE(serializer.load(setup));
@@ -267,10 +268,13 @@ TEST(ApplicationConfigSerializer, InstancesFindTheirSetupInTheFormerFormat)
     {
         QvObjectSerializer serializer;
         ASSERT_TRUE(serializer.load(project, 0));
-        QvObject const& instance = *serializer.getObject()->getExtension(0)->toObject();
-        EXPECT_EQ(instance.getAllErrors(true), "");
-        EXPECT_TRUE(instance.getDefinition().getExtension());
-        EXPECT_EQ(instance.getParameter("SimulationFrameRate").getValue<double>(), 25.0);
+        ApplicationConfig::Handle const instance(serializer.getObject()->getExtension(0));
+        EXPECT_EQ(instance.getObject()->getAllErrors(true), "");
+        EXPECT_TRUE(instance.getObject()->getDefinition().getExtension());
+        EXPECT_EQ(instance->m_simulationFrameRate.getValue(), 25.0);
+        EXPECT_EQ(instance->m_synchronizationMode.getValue(), eSynchronizationMode::kSyncOff);
+        instance->m_simulationFrameRate = 50.0;
+        EXPECT_EQ(instance->getNode("visual")->m_simulationFrameRate.getValue(), 50.0);
     }
     std::remove(setup.c_str());
     QvObjectSerializer serializer;
