@@ -180,19 +180,23 @@ TEST(ApplicationConfigSerializer, ReadsSetupsInTheFormerFormat)
 {
     make<Sound>("registered");
     make<Pointer>("registered");
-    std::string const text = R"({"Version": [2017, 1, 5], "ApplicationConfig": {"Name": "Harbour",
+    std::string const text =
+        R"({"Version": [2017, 1, 5], "ApplicationConfig": {"Name": "Harbour",
         "Parameters": {"SimulationFrameRate": 25, "IsFreeRunningSimulation": true, "LogFile": "/tmp/harbour",
             "ProfilerEnabledCategories": ["Modules", "Network"], "Remote Access": {"Enable": true}},
-        "Modules": [)" + record(Sound::kKey, "sound", R"(, "Version": 0, "Parameters": {"Gain": 2.5})") +
-                             "," +
-                             record("17347254-D522-48B0-965B-CB39693BDB73", "key frames",
-                                 R"(, "Parameters": {"Global Key Frame Lists Path": {"QvFilename": "/tmp/lists"}})") +
-                             "," + record("55425c73-43d9-5a99-a68b-3005a35cd11c", "slave") + "," +
-                             record("77777777-0000-0000-0000-000000000000", "lost", R"(, "Parameters": {"Size": 3})") +
-                             R"(], "Extensions": [)" + record(Pointer::kKey, "pointer") +
-                             R"(], "Nodes": [{"Name": "bridge.left", "Seats": [{"Name": "never read"}],
-            "Modules": [)" + record(Sound::kKey, "sound") +
-                             R"(]}],
+        "Modules": [)" +
+        record(Sound::kKey, "sound", R"(, "Version": 0, "Parameters": {"Gain": 2.5})") + "," +
+        record("17347254-D522-48B0-965B-CB39693BDB73", "key frames",
+            R"(, "Parameters": {"Global Key Frame Lists Path": {"QvFilename": "/tmp/lists"}})") +
+        "," + record("55425c73-43d9-5a99-a68b-3005a35cd11c", "slave") + "," +
+        record("77777777-0000-0000-0000-000000000000", "lost", R"(, "Parameters": {"Size": 3})") +
+        R"(], "Extensions": [)" +
+        record(Pointer::kKey, "pointer",
+            R"(, "Inputs": {"Target": {"QvExtension": {"Path": "base:///QvObject/bridge.left"}}})") +
+        R"(], "Nodes": [{"Name": "bridge.left", "Seats": [{"Name": "never read"}],
+            "Modules": [)" +
+        record(Sound::kKey, "sound") +
+        R"(]}],
         "Seats": [{"Name": "pilot", "Modules": ["sound", "bridge.left.sound", "horn"], "ApplyFirstRole": true,
             "PreferredRoles": ["Harbour.Pilot"]}]}})";
     RecordedLog const log;
@@ -221,6 +225,8 @@ TEST(ApplicationConfigSerializer, ReadsSetupsInTheFormerFormat)
     EXPECT_EQ(lost.getParameter("Size").toInteger(), 3);
     EXPECT_EQ(namesOf(setup.getExtensions()), (Names{"pointer"}));
     ASSERT_EQ(namesOf(setup.getNodes()), (Names{"bridge.left"}));
+    EXPECT_EQ(implementationAs<Pointer>(setup.getExtensions()[0].get())->target.getValue(),
+        setup.getNodes()[0].getExtension());
     EXPECT_TRUE(setup.getNodes()[0]->m_globalKeyFrameListsPath.getValue().empty());
     EXPECT_TRUE(setup.getNodes()[0]->getSeats().empty());
 
