@@ -3,7 +3,11 @@
 #include "ExtensionPointers.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/TypeUuids.h"
+#include "objects/ExtensionTree.h"
 #include "objects/QvObject.h"
+
+#include <algorithm>
+#include <iterator>
 
 namespace QvSim {
 
@@ -120,6 +124,15 @@ QvRole::Features QvRole::getAllExtensions() const
     for (QvExtension* const extension : getAll()) {
         features.emplace_back(extension);
     }
+    return features;
+}
+
+QvRole::Features QvRole::_getFeaturesForSeats() const
+{
+    Features const all = getAllExtensions();
+    Features features;
+    std::copy_if(all.begin(), all.end(), std::back_inserter(features),
+        [this](auto const& feature) { return !isAtOrBelow(getProxy(), feature.get()); });
     return features;
 }
 

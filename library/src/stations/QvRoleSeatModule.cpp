@@ -339,7 +339,7 @@ void QvRoleSeatModule::_updateRoleExtensions(Role const& role)
     if (record == m_records.end() || !m_enabled || !m_contentDispatcher) {
         return;
     }
-    Features features = role->getAllExtensions();
+    Features features = role->_getFeaturesForSeats();
     std::sort(features.begin(), features.end());
     Features const hidden = record->second.hidden;
     if (std::equal(features.begin(), features.end(), hidden.begin(), hidden.end())) {

@@ -239,7 +239,7 @@ void QvSeat::_removeExtension(QvExtension* extension)
 
 void QvSeat::_applyRole(QvRole* role)
 {
-    m_roleFeatures = role->getAllExtensions();
+    m_roleFeatures = role->_getFeaturesForSeats();
     auto const features = m_roleFeatures;
     Qv::AllSteps steps;
     for (auto const& feature : features) {

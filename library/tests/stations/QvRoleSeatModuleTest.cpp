@@ -286,6 +286,21 @@ TEST_F(QvRoleSeatModuleTest, AnObjectAndItsChildAreTwoFeatures)
     EXPECT_FALSE(QvContentRegistry::isIgnored(m_lever.getExtension()));
 }
 
+/// As a file may say it. If the role hid the cabin, it would go with it, and both would come back without end.
+TEST_F(QvRoleSeatModuleTest, ARoleDoesNotHideItself)
+{
+    auto const cabin = TestContent::makeBox("Cabin");
+    cabin->add(m_driver);
+    m_driver->m_extensions.getArray().add() = cabin.get();
+    m_application->add(cabin.get());
+    m_application->add(m_left);
+    manager().applyRole(m_driver, m_left);
+    runFrames();
+    EXPECT_EQ(manager().getRole(m_left), m_driver);
+    EXPECT_EQ(left(), Names{"Lever"});
+    EXPECT_TRUE(m_wall->shown.contains("Cabin"));
+}
+
 TEST_F(QvRoleSeatModuleTest, AnObserverThatFailsKeepsNothingFromItsPlace)
 {
     // A reference to the lever is empty for as long as the lever is hidden.
