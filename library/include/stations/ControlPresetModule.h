@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Qv/AllSteps.h"
 #include "Qv/QvArray.h"
 #include "QvData/DelegateConnection.h"
 #include "QvPlatform/Mutex.h"
@@ -137,8 +138,10 @@ private:
     int m_defaultPresetCount = 0;
     mutable Handler m_eventHandler{m_mutex};
     QvData::DelegateConnection m_calibrationObserver;
-    /// As of the last mapping.
+    /// While presets are mapped.
     std::unordered_map<std::string, Device> m_devicesByIdentity;
+    /// Of a frame: an observer that fails keeps no other mapping from its work.
+    Qv::AllSteps m_calls;
 };
 
 } // namespace QvSim

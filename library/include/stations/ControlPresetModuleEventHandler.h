@@ -106,7 +106,7 @@ private:
     void followNewName(Preset const& preset);
     void reportSaved(std::string const& name, std::string const& fileName, bool isSaved);
     bool setPreferredPreset(ControlInterfaceID const& controlInterface, Preset const& preset);
-    QvPlatform::Directory getPresetsFolder() const { return QvPlatform::Directory(m_presetsFolder); }
+    QvPlatform::Directory getPresetsFolder() const;
 
     PreferredPresets m_preferredPresets;
     std::unique_ptr<ExtensionBroadcaster> m_broadcaster;

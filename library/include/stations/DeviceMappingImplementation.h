@@ -7,6 +7,12 @@
 #include <utility>
 #include <vector>
 
+namespace Qv {
+
+class AllSteps;
+
+} // namespace Qv
+
 namespace QvSim {
 
 /// The device mapping that its factory key makes. Changes only mark it as dirty: the control-preset module has it take
@@ -63,7 +69,7 @@ public:
 private:
     void expect(QvExtension const& controlInterface, QvExtension const& device);
     void rebuild();
-    void connectLines();
+    void connectLines(Qv::AllSteps& steps);
     void reportMissing();
     void reportMissingFields(Data const& line, QvData::FieldBase const* source, QvData::FieldBase const* destination);
 

@@ -2,6 +2,8 @@
 
 #include "QvPlatform/MurmurHash3.h"
 
+#include <pthread.h>
+
 #include <array>
 #include <istream>
 #include <mutex>
@@ -24,6 +26,23 @@ class RandomIdentifiers
 public:
     RandomIdentifiers()
     {
+        // A forked process has a series of its own.
+        pthread_atfork(nullptr, nullptr, [] { s_isSeeded = false; });
+    }
+
+    Identifier next()
+    {
+        std::lock_guard const lock(m_mutex);
+        if (!std::exchange(s_isSeeded, true)) {
+            seed();
+        }
+        std::uint64_t const first = m_generator();
+        return {first, m_generator()};
+    }
+
+private:
+    void seed()
+    {
         std::random_device device("default");
         std::array<std::uint32_t, 16> words;
         for (std::uint32_t& word : words) {
@@ -33,14 +52,7 @@ public:
         m_generator.seed(seed);
     }
 
-    Identifier next()
-    {
-        std::lock_guard const lock(m_mutex);
-        std::uint64_t const first = m_generator();
-        return {first, m_generator()};
-    }
-
-private:
+    static inline bool s_isSeeded = false;
     std::mutex m_mutex;
     std::mt19937_64 m_generator;
 };

@@ -5,6 +5,7 @@
 #include "QvPlatform/Filesystem.h"
 #include "QvPlatform/Log.h"
 #include "application/QvApplication.h"
+#include "archives/PathUtilities.h"
 #include "events/EventManagerInternal.h"
 #include "files/QvObjectSerializer.h"
 #include "stations/ControlPresetEvents.h"
@@ -73,6 +74,12 @@ PreferredPresets readTable(std::vector<std::uint8_t> const& bytes)
 }
 
 } // namespace
+
+QvPlatform::Directory ControlPresetModuleEventHandler::getPresetsFolder() const
+{
+    // Objects know their files by the full path, without links.
+    return QvPlatform::Directory(m_presetsFolder.empty() ? "" : relativePathToAbsolute(m_presetsFolder, "."));
+}
 
 // Presets
 

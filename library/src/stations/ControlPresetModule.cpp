@@ -228,11 +228,13 @@ void ControlPresetModule::removeControlInterface(Interface const& controlInterfa
     }
     _removeManagedExtension(extension);
     auto const mappings = isLast ? m_mappings : decltype(m_mappings)();
+    Qv::AllSteps steps;
     for (MappingImplementation const& mapping : mappings) {
         if (mapping->m_controlInterfaceExtension.getValue() == extension) {
-            mapping->update({}, Device(mapping->m_mappedDeviceExtension.getValue()));
+            steps.run([&] { mapping->update({}, Device(mapping->m_mappedDeviceExtension.getValue())); });
         }
     }
+    steps.finish();
 }
 
 void ControlPresetModule::removePreset(Preset const& preset)
@@ -261,12 +263,17 @@ void ControlPresetModule::removeDevice(Device const& device)
         std::lock_guard const lock(m_mutex);
         m_devices.eraseAll(device);
     }
+    if (!m_devicesByIdentity.empty()) {
+        indexDevices();
+    }
     auto const mappings = m_mappings;
+    Qv::AllSteps steps;
     for (MappingImplementation const& mapping : mappings) {
         if (mapping->m_mappedDeviceExtension.getValue() == device.getExtension()) {
-            mapping->update(Interface(mapping->m_controlInterfaceExtension.getValue()), {});
+            steps.run([&] { mapping->update(Interface(mapping->m_controlInterfaceExtension.getValue()), {}); });
         }
     }
+    steps.finish();
 }
 
 void ControlPresetModule::removeMapping(MappingImplementation const& mapping)
@@ -291,7 +298,7 @@ void ControlPresetModule::forEachDirtyMapping(Call const& call)
     for (std::size_t i = 0; i < m_mappings.size(); ++i) {
         if (m_mappings[i]->isDirty()) {
             MappingImplementation const mapping = m_mappings[i];
-            call(*mapping);
+            m_calls.run([&] { call(*mapping); });
         }
     }
 }
@@ -319,6 +326,7 @@ void ControlPresetModule::onPreUpdate(eApplicationMode)
         m_devicesByIdentity.clear();
     }
     forEachDirtyMapping([](DeviceMappingImplementation& mapping) { mapping.update(); });
+    std::exchange(m_calls, {}).finish();
 }
 
 void ControlPresetModule::findPreferredPresets()
@@ -414,9 +422,9 @@ bool ControlPresetModule::_mapToPreset(Interface const& controlInterface, Preset
 
 void ControlPresetModule::mapTo(Mapping const& mapping, Interface const& controlInterface, Device const& device)
 {
-    mapping->map(controlInterface, device);
+    m_calls.run([&] { mapping->map(controlInterface, device); });
     if (auto* const implementation = implementationAs<DeviceMappingImplementation>(mapping.getExtension())) {
-        implementation->update();
+        m_calls.run([&] { implementation->update(); });
     }
 }
 
@@ -426,8 +434,8 @@ void ControlPresetModule::_unmapDefaultPreset(Interface const& controlInterface)
     auto const mappings = preset ? preset->getDeviceMappings() : ControlPreset::Mappings();
     for (MappingImplementation const mapping : mappings) {
         if (mapping && mapping->m_controlInterfaceExtension.getValue() == controlInterface.getExtension()) {
-            mapping->unmap();
-            mapping->update();
+            m_calls.run([&] { mapping->unmap(); });
+            m_calls.run([&] { mapping->update(); });
         }
     }
 }
@@ -473,8 +481,13 @@ ControlPresetModule::Preset ControlPresetModule::getPreferredControlPreset(Inter
         std::lock_guard const lock(m_mutex);
         auto const& preferred = m_eventHandler.getPreferredPresets();
         auto const found = preferred.find(id);
-        if (found == preferred.end() || found->second.preset) {
-            return found == preferred.end() ? Preset() : found->second.preset;
+        if (found == preferred.end()) {
+            return {};
+        }
+        // One with a new name is still held when it has been removed.
+        Preset const& preset = found->second.preset;
+        if (preset && preset.getExtension()->getOwner()) {
+            return preset;
         }
         missingName = found->second.name;
     }

@@ -1,6 +1,7 @@
 #include "stations/DeviceMappingImplementation.h"
 
 #include "ParentName.h"
+#include "Qv/AllSteps.h"
 #include "Qv/FlagGuard.h"
 #include "Qv/HoldIfOwned.h"
 #include "QvData/TransferValueConverter.h"
@@ -334,12 +335,15 @@ void DeviceMappingImplementation::update(
         }
         return;
     }
-    connectLines();
-    m_connected = true;
+    // Whoever hears of the first values may fail: the others are connected all the same.
+    Qv::AllSteps steps;
+    steps.run([this, &steps] { connectLines(steps); });
+    steps.run([this] { m_connected = true; });
     if (!(controlInterface == formerInterface) || !(device == formerDevice)) {
         Qv::LogInfo("ControlInterface %s is mapped to Device %s\n", describe(*controlInterface).c_str(),
             device->m_deviceID.getFullName().c_str());
     }
+    steps.finish();
 }
 
 void DeviceMappingImplementation::reportMissing()
@@ -356,7 +360,7 @@ void DeviceMappingImplementation::reportMissing()
     getProxy()->addError(error + "\n", true);
 }
 
-void DeviceMappingImplementation::connectLines()
+void DeviceMappingImplementation::connectLines(Qv::AllSteps& steps)
 {
     for (Data* const line : m_data.items()) {
         auto const [source, destination] = getFields(*line);
@@ -377,7 +381,7 @@ void DeviceMappingImplementation::connectLines()
     }
     Qv::FlagGuard const connecting(m_isConnecting);
     for (DeviceConnection& connection : m_deviceConnections) {
-        connection.connect(getProxy());
+        steps.run([&] { connection.connect(getProxy()); });
     }
 }
 

@@ -3,8 +3,10 @@
 #include "../objects/TestContent.h"
 #include "../stations/TestStations.h"
 #include "JoinedApplications.h"
+#include "TemporaryFolder.h"
 #include "stations/ControlInterface.h"
 #include "stations/ControlPreset.h"
+#include "stations/ControlPresetsManager.h"
 #include "stations/DeviceMappingImplementation.h"
 #include "stations/QvRole.h"
 #include "stations/QvRoleSeat.h"
@@ -50,12 +52,9 @@ protected:
 
     using FieldBase = QvData::FieldBase;
 
-    /// Adds all this to the application of a process, with a cabin for the left seat.
+    /// Adds all this to the application of a process.
     void addTo(QvApplication& application)
     {
-        auto const cabin = Screen::create("Cabin");
-        application.insertModule(cabin);
-        m_left->addModule(cabin);
         application.add(m_crane.get());
         application.add(m_preset);
         application.add(m_left);
@@ -91,6 +90,9 @@ TEST_F(JoinedStationsTest, ARoleGivesTheMachineToTheOperatorOfASeat)
 {
     using Speeds = std::pair<double, double>;
     JoinedApplications::run(2, [this](JoinedApplications& processes) {
+        auto const cabin = Screen::create("Cabin");
+        processes.application().insertModule(cabin);
+        m_left->addModule(cabin);
         addTo(processes.application());
         processes.join(0);
         processes.in(0, [&] {
@@ -124,5 +126,67 @@ TEST_F(JoinedStationsTest, ARoleGivesTheMachineToTheOperatorOfASeat)
         processes.frame();
         processes.frame();
         processes.everywhere([&] { EXPECT_EQ(QvRoleSeat::getSeats(m_driver.get())[0], m_right.get()); });
+    });
+}
+
+TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
+{
+    TemporaryFolder const dataStore;
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        addTo(processes.application());
+        ControlPresetsManager& service = *processes.application().getApplicationContext().getControlPresetsManager();
+        QvSmartInterface<ControlInterface> const levers(m_crane->getExtension(0));
+        auto const find = [&](char const* name) {
+            QvSmartInterface<ControlPreset> found;
+            for (auto const& preset : service.getControlPresets({})) {
+                if (preset->getName() == name) {
+                    EXPECT_FALSE(found) << "there are two";
+                    found = preset;
+                }
+            }
+            return found;
+        };
+        auto const runFrames = [&] {
+            for (int frames = 0; frames < 4; ++frames) {
+                processes.frame();
+            }
+        };
+        processes.in(0, [&] { processes.application().setDataStorePath(dataStore.directory().toNativePath()); });
+        processes.joinAll(2);
+        processes.in(0, [&] { EXPECT_TRUE(QvRoleSeat::applyRole(m_driver.get(), m_left.get())); });
+        runFrames();
+
+        processes.in(1, [&] { service.createControlPreset("Mine"); });
+        runFrames();
+        processes.in(1, [&] { service.addDeviceMapping(find("Mine"), "", levers, m_stick, true); });
+        runFrames();
+        processes.in(1, [&] {
+            FieldBase* const axis = &m_stick.getExtension()->getOutput("Axis");
+            auto const mapping = find("Mine")->getDeviceMappings()[0];
+            EXPECT_TRUE(service.addMappingData(mapping, axis, levers->getInput("speed"), nullptr, nullptr));
+        });
+        runFrames();
+        processes.in(1, [&] {
+            EXPECT_TRUE(service.setPreferredControlPreset(levers, find("Mine")));
+            EXPECT_TRUE(service.saveControlPresetToDataStore(find("Mine")));
+        });
+        runFrames();
+        processes.join(2);
+        processes.clock.advance(2.1);
+        runFrames();
+        processes.everywhere([&] {
+            auto const preset = find("Mine");
+            ASSERT_TRUE(preset);
+            EXPECT_EQ(service.getPreferredControlPreset(levers), preset);
+            ASSERT_EQ(preset->getDeviceMappings().size(), 1u);
+            EXPECT_EQ(preset->getDeviceMappings()[0]->m_data.size(), 1u);
+            EXPECT_TRUE(preset->getDeviceMappings()[0]->m_connected.getValue());
+        });
+        EXPECT_TRUE(dataStore.directory().file("ControlPresets/Mine.qvpreset").exists());
+
+        processes.in(2, [&] { EXPECT_TRUE(service.removeControlPreset(find("Mine"), true)); });
+        runFrames();
+        processes.everywhere([&] { EXPECT_FALSE(find("Mine")); });
+        EXPECT_FALSE(dataStore.directory().file("ControlPresets/Mine.qvpreset").exists());
     });
 }

@@ -14,6 +14,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <optional>
@@ -43,12 +44,13 @@ public:
 };
 
 /// A machine with levers for its pump, which comes from a file, and a joystick. The data store outlives the
-/// application.
+/// application, which knows it by a link.
 class ControlPresetModuleTest : public testing::Test
 {
 protected:
     ControlPresetModuleTest()
     {
+        std::filesystem::create_directory_symlink(folder.directory().toNativePath(), dataStore());
         auto const definition = make<ControlInterface>("Levers");
         definition->addInput("speed", QvData::Types::kDoubleType, QvExtension::kLastIndex);
         definition->createDefaultControlPreset();
@@ -68,13 +70,15 @@ protected:
         start();
     }
 
+    std::string dataStore() const { return links.directory().file("data store").toNativePath(); }
+
     std::string machineFile() const { return folder.directory().file("machine.qvobject").toNativePath(); }
 
     void start()
     {
         application.reset();
         application.emplace();
-        (*application)->setDataStorePath(folder.directory().toNativePath());
+        (*application)->setDataStorePath(dataStore());
         Qv::QvSmartPtr<QvSimulatorModule> const engine(new QvSimulatorModule);
         (*application)->insertModule(QvSmartInterface<ISimulatorModule>(new Engine(engine.get())));
         QvObjectSerializer file;
@@ -130,6 +134,7 @@ protected:
     }
 
     TemporaryFolder folder;
+    TemporaryFolder links;
     std::optional<TestApplication> application;
     Qv::QvSmartPtr<QvObject> machine;
     Qv::QvSmartPtr<QvExtension> pump;
@@ -156,6 +161,24 @@ TEST_F(ControlPresetModuleTest, letsADeviceDriveTheMachineAsSoonAsItIsThere)
     runFrames();
     axis().setValue(0.75);
     EXPECT_EQ(speed(), 0.75);
+}
+
+TEST_F(ControlPresetModuleTest, connectsEveryMappingWhateverHappensToTheFirst)
+{
+    Preset const preset = create("Mine");
+    service().addDeviceMapping(preset, "", levers, joystick, true);
+    runFrames();
+    (*application)->remove(joystick.getExtension());
+    joystick = makeJoystick("1");
+    axis().setValue(0.5);
+    auto const observer =
+        TestContent::pumpOf(pump.get()).speed.addObserver([](double) { Qv::LogError("The pump is broken."); });
+    (*application)->add(joystick.getExtension());
+    runFrames();
+    EXPECT_EQ(speed(), 0.5);
+    for (Mapping const& mapping : preset->getDeviceMappings()) {
+        EXPECT_TRUE(mapping->m_connected.getValue());
+    }
 }
 
 TEST_F(ControlPresetModuleTest, usesTheDefaultPresetUntilAnotherIsPreferred)
@@ -238,12 +261,15 @@ TEST_F(ControlPresetModuleTest, keepsOneFileForEachPreset)
     EXPECT_THAT(saved, ElementsAre(false));
 
     // Stored presets leave with their file only.
+    service().renameControlPreset(preset, "Theirs");
     service().removeControlPreset(preset, false);
     runFrames();
-    EXPECT_TRUE(find("Ours"));
+    EXPECT_TRUE(find("Theirs"));
+    EXPECT_EQ(service().getPreferredControlPreset(levers), preset);
     service().removeControlPreset(preset, true);
     runFrames();
-    EXPECT_FALSE(find("Ours"));
+    EXPECT_FALSE(find("Theirs"));
+    EXPECT_FALSE(service().getPreferredControlPreset(levers));
     EXPECT_FALSE(fileOf("Ours").exists());
 
     start();
