@@ -1,5 +1,6 @@
 #include "QvPlatform/Mutex.h"
 
+#include <cstdlib>
 #include <gtest/gtest.h>
 #include <mutex>
 #include <thread>
@@ -33,3 +34,27 @@ TEST(Mutex, KeepsThreadsApartWhileTheyCompete)
     }
     EXPECT_EQ(entries, kThreads * kRounds);
 }
+
+#ifdef __SANITIZE_THREAD__
+/// The threads never meet, so that nothing hangs: the sanitizer finds the danger all the same, and ends the program
+/// with its own exit code.
+TEST(Mutex, TellsTheThreadSanitizerOfLocksInOppositeOrders)
+{
+    auto const lockBothWays = [] {
+        QvPlatform::Mutex first;
+        QvPlatform::Mutex second;
+        std::thread([&] {
+            std::lock_guard const outer(first);
+            std::lock_guard const inner(second);
+        }).join();
+        std::lock_guard const outer(second);
+        std::lock_guard const inner(first);
+    };
+    EXPECT_EXIT(
+        {
+            lockBothWays();
+            std::exit(0);
+        },
+        testing::ExitedWithCode(66), "lock-order-inversion");
+}
+#endif

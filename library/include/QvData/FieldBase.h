@@ -143,7 +143,8 @@ public:
 
     // FieldBase.cpp: observers
 
-    /// The observer is called with the field that changed, this one or a descendant.
+    /// The observer is called with the field that changed, this one or a descendant. It hears nothing while the
+    /// application simulates and no simulator module manages the extension that the field belongs to.
     DelegateConnection addObserver(std::function<void(FieldBase const&)> observer) const;
     /// Called when the name, parent, description, dimension or metadata changes, here or below.
     DelegateConnection addPropertyObserver(std::function<void(FieldBase const&)> observer) const;

@@ -85,6 +85,8 @@ public:
     QvExtension& operator=(QvExtension const&) = delete;
     ~QvExtension() override;
 
+    // What an object does its own way. Plug-ins rely on the order.
+
     char const* getClassName() const override;
     /// Restricted characters are replaced, and the owner makes the name unique among its children. An empty name brings
     /// back the default one.
@@ -122,6 +124,8 @@ public:
     /// Gives an extension that has no implementation one that does nothing.
     virtual void _createUnknownImplementation();
 
+    // QvExtension.cpp: identity
+
     QvContentID const& getContentID() const { return m_contentID; }
 
     /// What the factory made the extension from.
@@ -134,13 +138,8 @@ public:
 
     void _setOwner(QvObject* owner);
 
-    /// Null until somebody asks for it: see implementationAs.
-    IExtension* getIExtension() const { return m_implementation; }
+    // QvExtension.cpp: fields. The tree and its parts are there as long as the extension.
 
-    /// False while a plug-in is missing.
-    bool hasImplementation() const { return m_implementation && m_hasRealImplementation; }
-
-    // The field tree and its parts are there as long as the extension.
     Qv::QvInputOutputContainer* getFieldsContainer() { return m_fields; }
 
     Qv::QvInputOutputContainer const* getFieldsContainer() const { return m_fields; }
@@ -175,7 +174,14 @@ public:
     QvData::FieldBase* addParameter(Qv::QvID const& id, std::type_info const& type, unsigned long position);
     QvData::FieldBase* addParameter(Qv::QvID const& id, Qv::QvID const& interfaceID, unsigned long position);
 
-    // Errors and information texts: any thread may call. Each text stands in its list once.
+    /// Called with the field that changed, while the extension is active or the application is in editing mode. In an
+    /// application that simulates, an extension that no simulator module manages is silent, and so are its fields.
+    QvData::DelegateConnection addObserver(std::function<void(QvData::FieldBase const&)> observer);
+    /// Called when a property of a field changes, and with the name field after every renaming.
+    QvData::DelegateConnection addPropertyObserver(std::function<void(QvData::FieldBase const&)> observer);
+
+    // QvExtension.cpp: errors and information texts. Any thread may call. Each text stands in its list once.
+
     void addError(std::string const& text, bool log);
     void removeError(unsigned long index);
     /// Removes the texts that equal the given one or, when `exact` is false, contain it.
@@ -197,14 +203,19 @@ public:
     unsigned long getInfoCount() const;
     std::string const& getInfo(unsigned long index) const;
 
-    /// Called with the field that changed, while the extension is active or the application is in editing mode.
-    QvData::DelegateConnection addObserver(std::function<void(QvData::FieldBase const&)> observer);
-    /// Called when a property of a field changes, and with the name field after every renaming.
-    QvData::DelegateConnection addPropertyObserver(std::function<void(QvData::FieldBase const&)> observer);
+    // QvExtension.cpp: the application
 
     ApplicationContext getApplicationContext() const;
     /// In an application: at least one simulator module manages the extension.
     bool isActive() const;
+
+    // QvExtensionImplementation.cpp: the implementation, and what a file holds for it
+
+    /// Null until somebody asks for it: see implementationAs.
+    IExtension* getIExtension() const { return m_implementation; }
+
+    /// False while a plug-in is missing.
+    bool hasImplementation() const { return m_implementation && m_hasRealImplementation; }
 
     /// Attaches an implementation and deletes the one before it, with everything that was kept for it.
     void _setIExtension(IExtension* implementation);
@@ -214,8 +225,6 @@ public:
     /// Keeps the stored fields, also unknown ones, for an extension whose plug-in is missing.
     void _onNoLoadPossible(QvData::Container* loaded);
     void _synchronizeImplementation(IExtension const* other);
-    void _restoreAdditionalData(QvExtensionState const& state);
-    Qv::QvSmartPtr<QvExtension> _cloneImplementation(QvContentID const& id, CloneFilter const& filter) const;
 
     std::uint32_t getImplementationVersion() const { return m_implementationVersion; }
 
@@ -243,6 +252,14 @@ public:
     DynamicFields const& getDynamicFields() const { return m_dynamicFields; }
 
     DynamicFields& _getDynamicFields() { return m_dynamicFields; }
+
+    // QvExtensionCloning.cpp: copies
+
+    Qv::QvSmartPtr<QvExtension> _cloneImplementation(QvContentID const& id, CloneFilter const& filter) const;
+
+    // QvExtensionCapture.cpp: the state, captured and restored
+
+    void _restoreAdditionalData(QvExtensionState const& state);
 
     /// True while a state is restored into the extension.
     bool isRestoring() const { return m_restoring; }

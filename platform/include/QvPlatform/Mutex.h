@@ -1,5 +1,7 @@
 #pragma once
 
+#include "QvPlatform/LockReport.h"
+
 #include <atomic>
 #include <cstdint>
 
@@ -16,6 +18,13 @@ public:
     Mutex(Mutex const&) = delete;
     Mutex& operator=(Mutex const&) = delete;
 
+#ifdef __SANITIZE_THREAD__
+    ~Mutex()
+    {
+        LockReport::atEnd(this);
+    }
+#endif
+
     void lock() noexcept
     {
         void const* const self = __builtin_thread_pointer();
@@ -24,12 +33,14 @@ public:
             ++m_repeats;
             return;
         }
+        LockReport::beforeLock(this);
         std::uint32_t state = kFree;
         if (!m_state.compare_exchange_strong(state, kLocked, std::memory_order_acquire, std::memory_order_relaxed))
             [[unlikely]] {
             waitAndLock();
         }
         m_owner.store(self, std::memory_order_relaxed);
+        LockReport::afterLock(this);
     }
 
     void unlock() noexcept
@@ -38,10 +49,12 @@ public:
             --m_repeats;
             return;
         }
+        LockReport::beforeUnlock(this);
         m_owner.store(nullptr, std::memory_order_relaxed);
         if (m_state.exchange(kFree, std::memory_order_release) == kAwaited) [[unlikely]] {
             wakeOne();
         }
+        LockReport::afterUnlock(this);
     }
 
 private:
