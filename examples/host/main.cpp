@@ -118,17 +118,22 @@ public:
     Progress(Progress const&) = delete;
     Progress& operator=(Progress const&) = delete;
 
+    /// No process has the simulation any more.
+    bool isUnloaded() const { return m_status == Status::kUnloaded; }
+
 private:
     using Status = QvSim::QvSimulationFileManager::eLoadingStatus;
 
     void onLoadingStatusChanged(
         QvSim::QvUuid const&, std::string const& file, std::string const&, Status status) override
     {
+        m_status = status;
         std::printf("%s: %s\n", QvPlatform::File(file).getBaseName().c_str(),
             Qv::QvEnum(&typeid(Status), static_cast<int>(status)).toString().c_str());
     }
 
     QvSim::QvSimulationFileManager& m_manager;
+    Status m_status = Status::kUnknown;
 };
 
 /// Slaves load it, too, as soon as they have joined.
@@ -186,7 +191,11 @@ void run(Options options)
             nextReport = std::floor(time) + 1;
         }
         if (application->isMaster() && time >= options.duration) {
-            application->sendExitApplicationRequest(QvSim::QvApplication::kExitAll);
+            // All hear how that goes before they end, but nobody waits long for a process that hangs.
+            application->clean();
+            if (progress.isUnloaded() || time >= options.duration + 1) {
+                application->sendExitApplicationRequest(QvSim::QvApplication::kExitAll);
+            }
         }
     }
     pace.print();
