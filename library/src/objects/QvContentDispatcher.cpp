@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <exception>
+#include <iterator>
 #include <mutex>
 #include <unordered_set>
 #include <utility>
@@ -563,7 +564,18 @@ QvContentDispatcher::Extensions QvContentDispatcher::collectOffered(bool childre
     for (auto const& extension : m_topLevelExtensions.get()) {
         collect(collect, extension.get());
     }
-    return offered;
+
+    Extensions listed;
+    std::ranges::copy_if(
+        getAllExtensions(), std::back_inserter(listed), [this](auto const* extension) { return isOffered(extension); });
+    if (offered.size() == listed.size()) {
+        return offered;
+    }
+    // Something has left the tree, of which this dispatcher hears after others: the modules still have it.
+    if (childrenFirst) {
+        std::ranges::reverse(listed);
+    }
+    return listed;
 }
 
 /// What a module loses that a hook sends away. The tree may be ahead of what it knows, and nobody can say whether it

@@ -360,6 +360,17 @@ TEST_F(QvContentDispatcherHooks, EverySmallCaseEndsAsTheTreeIs)
     }
 }
 
+/// The content of the seat hears first that the pump has gone. Its listener sends a module of the other content away,
+/// or brings it in.
+TEST_F(QvContentDispatcherHooks, AModuleComesAndGoesWhileItsContentHasNotHeardYet)
+{
+    std::vector<Order> const places{
+        {Order::kMove, kHall, kHall}, {Order::kMove, kStore, kHall}, {Order::kMove, kPump, kStore}};
+    for (int i = 0; i < 2; ++i) {
+        run(places, {{3, {false, kPump, {Order::kExchangeModule}}}}, {Order::kMove, kPump, kOutside});
+    }
+}
+
 /// Larger trees and more answers, modules that come and go included. Each repetition (--gtest_repeat) tries others.
 TEST_F(QvContentDispatcherHooks, RandomCasesEndAsTheTreeIs)
 {
