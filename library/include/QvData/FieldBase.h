@@ -138,8 +138,8 @@ public:
 
     unsigned int _getInternalIdentifier() const { return m_internalIdentifier; }
 
-    /// The token whose death tells of this field's; see Reference.
-    RefCheck* _getRefCheck() const { return m_refCheck.get(); }
+    /// The token whose death tells of this field's; see Reference. Null when the field is on its way down.
+    RefCheck* _getRefCheck() const { return m_refCheck ? m_refCheck.get() : makeRefCheck(); }
 
     // FieldBase.cpp: observers
 
@@ -264,6 +264,8 @@ private:
     void loadOldForm(Archive& archive, unsigned int version);
 
     void _createFieldInternal() const;
+    /// Most fields go without anybody asking for their token.
+    RefCheck* makeRefCheck() const;
 
     /// Registered observers count, muted or not: a muted one may speak again at any time.
     bool hasObservers() const;
@@ -277,7 +279,7 @@ private:
     void countWatchedOutputs(int& connected, int& observed) const;
     void tellListeners(void (FieldListener::*operation)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection) const;
 
-    Qv::QvSmartPtr<RefCheck> m_refCheck;
+    mutable Qv::QvSmartPtr<RefCheck> m_refCheck;
     /// Changed by setID() alone: the parent finds the field by it.
     Qv::QvID m_id;
     std::uint32_t m_internalIdentifier = 0;
@@ -297,6 +299,7 @@ private:
     mutable std::vector<FieldListener*> m_listeners;
     std::uint8_t m_flags = kApplicationModeIsEditing;
     mutable bool m_hasGaps = false;
+    bool m_isDying = false;
     mutable std::uint16_t m_walks = 0;
 };
 

@@ -3,6 +3,7 @@
 #include <boost/archive/basic_archive.hpp>
 
 #include <cstddef>
+#include <cstdint>
 #include <unordered_map>
 #include <vector>
 
@@ -71,16 +72,19 @@ private:
         boost::archive::version_type version;
         boost::archive::tracking_type isTracked;
         bool isInitialized = false;
+        /// The type that pointers to such objects had last, and where the part of that type lies.
+        TypeInfo const* partType = nullptr;
+        std::ptrdiff_t partOffset = 0;
     };
 
     struct ObjectEntry
     {
         void* address = nullptr;
-        std::size_t classID = 0;
-        /// The object that was being created for a pointer when this one was read as a part of it.
-        void const* holder = nullptr;
+        std::uint32_t classID = 0;
         bool isCreated = false;
         bool isComplete = false;
+        /// The object that was being created for a pointer when this one was read as a part of it.
+        void const* holder = nullptr;
     };
 
     /// The object that a pointer is being filled with: the library asks for its data by loadObject().
@@ -95,7 +99,7 @@ private:
     };
 
     /// The part of the object that is of the type; the object itself without one. Throws when it is no such thing.
-    static void* getPart(void* object, Class const& serializer, TypeInfo const* type);
+    void* getPart(void* object, std::size_t classID, TypeInfo const* type);
 
     std::size_t getClassID(Class const& serializer);
     template <class Archive>

@@ -90,10 +90,23 @@ private:
 template <class T, class Archive>
 std::unique_ptr<T> loadOwned(Archive& archive, char const* name)
 {
-    LoadedPointers<T> loaded(archive);
-    loaded.pointers.push_back(nullptr);
-    archive >> boost::serialization::make_nvp(name, loaded.pointers.front());
-    return std::move(loaded.take().front());
+    struct Loaded
+    {
+        ~Loaded() { take(); }
+
+        std::unique_ptr<T> take()
+        {
+            bool const isOwner = owningPointers.size() > firstOwning && owningPointers.back() == &pointer;
+            owningPointers.resize(firstOwning);
+            return std::unique_ptr<T>(isOwner ? std::exchange(pointer, nullptr) : nullptr);
+        }
+
+        std::vector<void const*>& owningPointers;
+        std::size_t const firstOwning = owningPointers.size();
+        T* pointer = nullptr;
+    } loaded{archive.getLoadedObjects().getOwningPointers()};
+    archive >> boost::serialization::make_nvp(name, loaded.pointer);
+    return loaded.take();
 }
 
 /// Reads a pointer to the object around this one, which is being read itself. Anything else is refused: nobody would

@@ -2,36 +2,98 @@
 
 #include "QvPlatform/Crc32.h"
 
-#include <array>
 #include <atomic>
 #include <cstddef>
 #include <cstring>
 #include <mutex>
-#include <utility>
+#include <vector>
 
 namespace Qv {
 namespace {
 
-using Entry = std::pair<int const, std::string>;
-
-/// The entry found last for each group of numbers, so that known texts need no lock. Entries live for good.
-constinit std::array<std::atomic<Entry const*>, 4096> sRecentEntries{};
-
-std::atomic<Entry const*>& recentEntry(int value)
+/// The known texts by their numbers. Those who look for one need no lock; those who add one hold the mutex of all ids.
+class TextTable
 {
-    return sRecentEntries[static_cast<unsigned>(value) % sRecentEntries.size()];
+public:
+    /// The size has to be a power of two.
+    explicit TextTable(std::size_t size)
+        : m_numbers(size)
+        , m_texts(size)
+    {
+    }
+
+    /// Null for an unknown number, and for 0.
+    char const* find(int number) const
+    {
+        for (std::size_t slot = firstSlot(number);; slot = nextSlot(slot)) {
+            int const known = m_numbers[slot].load(std::memory_order_acquire);
+            if (known == kNoNumber) {
+                return nullptr;
+            }
+            if (known == number) {
+                return m_texts[slot];
+            }
+        }
+    }
+
+    void add(int number, char const* text)
+    {
+        if (number == kNoNumber) {
+            return;
+        }
+        std::size_t slot = firstSlot(number);
+        while (m_texts[slot]) {
+            slot = nextSlot(slot);
+        }
+        m_texts[slot] = text;
+        m_numbers[slot].store(number, std::memory_order_release);
+        ++m_count;
+    }
+
+    bool isHalfFull() const { return m_count >= m_texts.size() / 2; }
+
+    TextTable* makeLarger() const
+    {
+        auto* const larger = new TextTable(m_texts.size() * 2);
+        for (std::size_t slot = 0; slot < m_texts.size(); ++slot) {
+            larger->add(m_numbers[slot], m_texts[slot]);
+        }
+        return larger;
+    }
+
+private:
+    /// In free slots.
+    static constexpr int kNoNumber = 0;
+
+    std::size_t firstSlot(int number) const { return static_cast<unsigned int>(number) & (m_texts.size() - 1); }
+
+    std::size_t nextSlot(std::size_t slot) const { return (slot + 1) & (m_texts.size() - 1); }
+
+    // Apart, so that a search meets few cache lines.
+    std::vector<std::atomic<int>> m_numbers;
+    std::vector<char const*> m_texts;
+    std::size_t m_count = 0;
+};
+
+/// Tables that became too small stay: somebody may still look into one.
+constinit std::atomic<TextTable*> sTexts = nullptr;
+
+char const* findText(int value)
+{
+    TextTable const* const texts = sTexts.load(std::memory_order_acquire);
+    return texts ? texts->find(value) : nullptr;
 }
 
-char const* findRecentText(int value)
+/// Under the mutex.
+void addText(int value, char const* text)
 {
-    Entry const* const entry = recentEntry(value).load(std::memory_order_acquire);
-    return entry && entry->first == value ? entry->second.c_str() : nullptr;
-}
-
-char const* rememberText(Entry const& entry)
-{
-    recentEntry(entry.first).store(&entry, std::memory_order_release);
-    return entry.second.c_str();
+    constexpr std::size_t kFirstSize = 4096;
+    TextTable* texts = sTexts;
+    if (!texts || texts->isHalfFull()) {
+        texts = texts ? texts->makeLarger() : new TextTable(kFirstSize);
+    }
+    texts->add(value, text);
+    sTexts.store(texts, std::memory_order_release);
 }
 
 } // namespace
@@ -52,13 +114,13 @@ QvPlatform::Mutex& getIDMapMutex()
 
 char const* QvID::_get(int value) const
 {
-    if (char const* const text = findRecentText(value)) {
+    if (char const* const text = findText(value)) {
         return text;
     }
     std::lock_guard const lock(getIDMapMutex());
     auto const& map = getIDToStringMap();
     auto const found = map.find(value);
-    return found != map.end() ? rememberText(*found) : nullptr;
+    return found != map.end() ? found->second.c_str() : nullptr;
 }
 
 void QvID::_init(char const* text)
@@ -69,10 +131,14 @@ void QvID::_init(char const* text)
     }
     std::size_t const length = std::strlen(text);
     m_value = static_cast<std::int32_t>(calculateCRC32(text, length, 0));
-    m_text = findRecentText(m_value);
+    m_text = findText(m_value);
     if (!m_text) {
         std::lock_guard const lock(getIDMapMutex());
-        m_text = rememberText(*getIDToStringMap().try_emplace(m_value, text, length).first);
+        auto const [entry, isNew] = getIDToStringMap().try_emplace(m_value, text, length);
+        m_text = entry->second.c_str();
+        if (isNew) {
+            addText(m_value, m_text);
+        }
     }
 }
 

@@ -4,19 +4,19 @@
 
 namespace QvData {
 
-ChildIndex::ChildIndex(std::vector<FieldBase*> const& children)
+void ChildIndex::addName(FieldBase& child)
 {
-    for (FieldBase* const child : children) {
-        add(*child);
+    auto const [entry, isNew] = m_byName->try_emplace(child.getID().getValue(), &child);
+    if (!isNew) {
+        entry->second = nullptr;
+        m_hasSharedNames = true;
     }
 }
 
 void ChildIndex::add(FieldBase& child)
 {
-    auto const [entry, isNew] = m_byName.try_emplace(child.getID().getValue(), &child);
-    if (!isNew) {
-        entry->second = nullptr;
-        m_hasSharedNames = true;
+    if (m_byName) {
+        addName(child);
     }
     if (m_names) {
         m_names->add(child.getID().str());
@@ -37,19 +37,27 @@ void ChildIndex::rename(FieldBase& child, Qv::QvID const& formerName)
 
 void ChildIndex::removeName(Qv::QvID const& name)
 {
-    auto const entry = m_byName.find(name.getValue());
-    if (entry != m_byName.end() && entry->second) {
-        m_byName.erase(entry);
+    if (m_byName) {
+        auto const entry = m_byName->find(name.getValue());
+        if (entry != m_byName->end() && entry->second) {
+            m_byName->erase(entry);
+        }
     }
     if (m_names) {
         m_names->remove(name.str());
     }
 }
 
-std::optional<FieldBase*> ChildIndex::find(Qv::QvID const& name) const
+std::optional<FieldBase*> ChildIndex::find(Qv::QvID const& name)
 {
-    auto const entry = m_byName.find(name.getValue());
-    if (entry == m_byName.end()) {
+    if (!m_byName) {
+        m_byName.emplace(m_children.size());
+        for (FieldBase* const child : m_children) {
+            addName(*child);
+        }
+    }
+    auto const entry = m_byName->find(name.getValue());
+    if (entry == m_byName->end()) {
         return nullptr;
     }
     return entry->second ? std::optional(entry->second) : std::nullopt;
@@ -62,7 +70,7 @@ std::optional<Qv::QvID> ChildIndex::makeUnique(Qv::QvID const& name)
     }
     if (!m_names) {
         m_names = std::make_unique<QvSim::StringUtils::UniqueNamesCollection>(1);
-        for (auto const& [value, child] : m_byName) {
+        for (FieldBase const* const child : m_children) {
             m_names->add(child->getID().str());
         }
     }
@@ -72,11 +80,11 @@ std::optional<Qv::QvID> ChildIndex::makeUnique(Qv::QvID const& name)
     return Qv::QvID(unique);
 }
 
-bool ChildIndex::hasOtherWith(std::uint32_t identifier, FieldBase const& child, std::vector<FieldBase*> const& children)
+bool ChildIndex::hasOtherWith(std::uint32_t identifier, FieldBase const& child)
 {
     if (!m_byIdentifier) {
         m_byIdentifier.emplace();
-        for (FieldBase const* const other : children) {
+        for (FieldBase const* const other : m_children) {
             if (other != &child) {
                 setIdentifier(other->_getInternalIdentifier(), *other);
             }

@@ -311,7 +311,7 @@ void Container::_validateInternalIdentifier(FieldBase* field)
 {
     std::uint32_t& identifier = field->m_internalIdentifier;
     auto const hasOther = [&] {
-        return m_index ? m_index->hasOtherWith(identifier, *field, m_children)
+        return m_index ? m_index->hasOtherWith(identifier, *field)
                        : std::any_of(m_children.begin(), m_children.end(), [&](FieldBase const* child) {
                              return child != field && child->m_internalIdentifier == identifier;
                          });

@@ -97,8 +97,7 @@ FieldBase::FieldBase(Types::DataTypeEnum type)
 }
 
 FieldBase::FieldBase(Qv::QvID const& id, Types::DataTypeEnum type, Container* parent)
-    : m_refCheck(new RefCheck)
-    , m_id(id)
+    : m_id(id)
     , m_dataType(type)
     , m_description(&emptyDescription())
 {
@@ -122,6 +121,7 @@ FieldBase::~FieldBase()
     // Whoever hears of the end of a connection may remove the field from its parent: it is not deleted again.
     _setDeletable(false);
     FieldBase::_clearObservers();
+    m_isDying = true;
     m_refCheck = nullptr;
     // The connections take themselves off the lists, so that each count is lowered once.
     OwnerExtension::destroyConnections(*this);
@@ -130,6 +130,14 @@ FieldBase::~FieldBase()
     if (m_parent) {
         m_parent->removeDyingField(this);
     }
+}
+
+RefCheck* FieldBase::makeRefCheck() const
+{
+    if (!m_isDying) {
+        m_refCheck = new RefCheck;
+    }
+    return m_refCheck.get();
 }
 
 bool FieldBase::initializeFrom(FieldBase const& source)

@@ -152,6 +152,7 @@ void Container::serialize(Archive& archive, unsigned int)
     } else {
         QvPersistence::LoadedPointers<FieldBase> loaded(archive);
         archive& make_nvp("Children", loaded.pointers);
+        m_children.reserve(m_children.size() + loaded.pointers.size());
         for (auto& child : loaded.take()) {
             if (child) {
                 // Old forms may say otherwise, but nobody else owns it.

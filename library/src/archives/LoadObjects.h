@@ -42,7 +42,7 @@ void LoadedObjects::loadObject(Archive& archive, void* object, Class const& seri
             }
             return;
         }
-        m_objects.push_back({object, classID, m_holder, false, false});
+        m_objects.push_back({object, static_cast<std::uint32_t>(classID), false, false, m_holder});
     }
     serializer.load_object_data(archive, object, info.version);
     if (info.isTracked) {
@@ -70,7 +70,7 @@ LoadedObjects::Target LoadedObjects::loadPointer(
     if (!known) {
         return {create(archive, classID, type), pointerClass, true};
     }
-    return {getPart(known->address, *info.serializer, type), pointerClass, false};
+    return {getPart(known->address, classID, type), pointerClass, false};
 }
 
 template <class Archive>
@@ -140,7 +140,7 @@ void* LoadedObjects::create(Archive& archive, std::size_t classID, TypeInfo cons
     std::size_t const first = m_objects.size();
     void* const object = pointerClass.heap_allocation();
     if (info.isTracked) {
-        m_objects.push_back({object, classID, m_holder, true, false});
+        m_objects.push_back({object, static_cast<std::uint32_t>(classID), true, false, m_holder});
     }
     Pending const outerPending = std::exchange(m_pending, {object, info.serializer, classID, type, nullptr});
     void const* const outerHolder = std::exchange(m_holder, object);

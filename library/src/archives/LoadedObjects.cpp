@@ -12,16 +12,21 @@
 
 namespace QvPersistence {
 
-void* LoadedObjects::getPart(void* object, Class const& serializer, TypeInfo const* type)
+void* LoadedObjects::getPart(void* object, std::size_t classID, TypeInfo const* type)
 {
     if (!type) {
         return object;
     }
-    void const* const part = boost::serialization::void_upcast(serializer.get_eti(), *type, object);
-    if (!part) {
-        refuse(boost::archive::archive_exception::unregistered_class);
+    ClassEntry& info = m_classes[classID];
+    if (type != info.partType) {
+        void const* const part = boost::serialization::void_upcast(info.serializer->get_eti(), *type, object);
+        if (!part) {
+            refuse(boost::archive::archive_exception::unregistered_class);
+        }
+        info.partType = type;
+        info.partOffset = static_cast<char const*>(part) - static_cast<char const*>(object);
     }
-    return const_cast<void*>(part);
+    return static_cast<char*>(object) + info.partOffset;
 }
 
 bool LoadedObjects::startPending(void const* object, Class const& serializer)
@@ -31,7 +36,7 @@ bool LoadedObjects::startPending(void const* object, Class const& serializer)
     }
     // Constructed: should it turn out to be of the wrong type, it is destroyed.
     m_pending.target = m_pending.object;
-    m_pending.target = getPart(m_pending.object, serializer, m_pending.type);
+    m_pending.target = getPart(m_pending.object, m_pending.classID, m_pending.type);
     return true;
 }
 
