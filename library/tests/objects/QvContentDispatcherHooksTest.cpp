@@ -367,7 +367,7 @@ TEST_F(QvContentDispatcherHooks, AModuleComesAndGoesWhileItsContentHasNotHeardYe
     std::vector<Order> const places{
         {Order::kMove, kHall, kHall}, {Order::kMove, kStore, kHall}, {Order::kMove, kPump, kStore}};
     for (int i = 0; i < 2; ++i) {
-        run(places, {{3, {false, kPump, {Order::kExchangeModule}}}}, {Order::kMove, kPump, kOutside});
+        run(places, {{3, {false, kPump, {Order::kExchangeModule, kPump}}}}, {Order::kMove, kPump, kOutside});
     }
 }
 
