@@ -32,9 +32,9 @@ public:
                 m_list.insert(position, QvSmartInterface<T>(child));
                 return true;
             }
-            if (position != m_list.begin() && (position - 1)->getExtension() == sibling) {
-                --position;
-            }
+            // Those that are just leaving the object may still be in the list.
+            position = std::find_if(
+                m_list.begin(), position, [&](auto const& listed) { return listed.getExtension() == sibling; });
         }
         return false;
     }

@@ -1,5 +1,6 @@
 #include "training/ContentLoader.h"
 
+#include "Qv/AllSteps.h"
 #include "QvData/Metadata.h"
 #include "QvPlatform/File.h"
 #include "QvPlatform/Log.h"
@@ -57,13 +58,16 @@ void ContentLoader::loadContent()
         return;
     }
     auto const manager = QvSim::QvSimulationFileManagerImpl::getFrom(context);
-    m_loadingStatus = eLoadingStatus::kInProgress;
-    // What is loaded may take the loader along, or change its list.
+    // What is loaded may take the loader along, or change its list. It may also fail: the others are loaded all the
+    // same, and can be unloaded.
     Qv::QvSmartPtr<QvSim::QvExtension> const self(getProxy());
+    Qv::AllSteps steps;
+    steps.run([this] { m_loadingStatus = eLoadingStatus::kInProgress; });
     for (std::size_t i = 0; manager && i < m_contentFiles.size(); ++i) {
-        loadFile(*manager, m_contentFiles[i].getValue().c_str());
+        steps.run([&] { loadFile(*manager, m_contentFiles[i].getValue().c_str()); });
     }
-    m_loadingStatus = eLoadingStatus::kLoaded;
+    steps.run([this] { m_loadingStatus = eLoadingStatus::kLoaded; });
+    steps.finish();
 }
 
 void ContentLoader::loadContentLater()
@@ -99,16 +103,18 @@ void ContentLoader::unloadContent()
     if (!context.getSimulatorMonitor()->isMaster() || m_loadingStatus.getValue() != eLoadingStatus::kLoaded) {
         return;
     }
-    m_loadingStatus = eLoadingStatus::kInProgress;
     Qv::QvSmartPtr<QvSim::QvExtension> const self(getProxy());
-    getProxy()->clearErrors();
+    Qv::AllSteps steps;
+    steps.run([this] { m_loadingStatus = eLoadingStatus::kInProgress; });
+    steps.run([this] { getProxy()->clearErrors(); });
     auto const manager = QvSim::QvSimulationFileManagerImpl::getFrom(context);
     for (auto const& object : std::exchange(m_loadedObjects, {})) {
         if (manager && object.valid()) {
-            manager->unloadObject(object.get());
+            steps.run([&] { manager->unloadObject(object.get()); });
         }
     }
-    m_loadingStatus = eLoadingStatus::kUnloaded;
+    steps.run([this] { m_loadingStatus = eLoadingStatus::kUnloaded; });
+    steps.finish();
 }
 
 } // namespace QvContent

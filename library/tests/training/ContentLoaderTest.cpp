@@ -76,3 +76,17 @@ TEST_F(ContentLoaderTest, isForgottenWhenItGoesBeforeItsTurn)
     runFrames(10);
     EXPECT_FALSE(isLoaded());
 }
+
+TEST_F(ContentLoaderTest, worksWhateverHappensToThoseWhoFollowItsStatus)
+{
+    auto const observer = loader->getOutput("Loading Status").addObserver([](QvData::FieldBase const&) {
+        Qv::LogError("Nobody can show this status.");
+    });
+    application->add(loader.get());
+    runFrames(10);
+    EXPECT_TRUE(isLoaded());
+    application->remove(loader.get());
+    runFrames(10);
+    EXPECT_FALSE(isLoaded());
+    EXPECT_EQ(getStatus(), "Unloaded");
+}

@@ -1,8 +1,10 @@
 #include "training/QvQHLInterface.h"
 
 #include "../objects/TestContent.h"
+#include "TemporaryFolder.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "files/QvObjectSerializer.h"
 
 #include <gtest/gtest.h>
 
@@ -70,6 +72,23 @@ TEST_F(QvQHLInterfaceTest, drivesWhatItExposesAndFollowsOutputs)
     EXPECT_EQ(shown().removeInput("speed"), 0u);
     EXPECT_FALSE(shown().getInput("speed"));
     EXPECT_EQ(shown().getConnections().size(), 1u) << "the output keeps its own";
+}
+
+TEST_F(QvQHLInterfaceTest, drivesNothingThatIsNoLongerItsOwn)
+{
+    FieldBase* const speed = shown().addInput("speed", &pumpOf(first.get()).speed, kLast);
+    shown().mapAdditionalField(speed, &pumpOf(second.get()).speed, kLast);
+    speed->setValue(1.0);
+    shown().unmapAdditionalField(speed, &pumpOf(second.get()).speed);
+    speed->setValue(2.0);
+    EXPECT_EQ(pumpOf(first.get()).speed.getValue(), 2);
+    EXPECT_EQ(pumpOf(second.get()).speed.getValue(), 1);
+
+    box->remove(panel.get());
+    speed->setValue(3.0);
+    EXPECT_EQ(pumpOf(first.get()).speed.getValue(), 2);
+    box->add(panel.get());
+    EXPECT_EQ(pumpOf(first.get()).speed.getValue(), 3);
 }
 
 TEST_F(QvQHLInterfaceTest, exposesFieldsOnlyAsWhatTheyCanBe)
@@ -182,4 +201,25 @@ TEST_F(QvQHLInterfaceTest, comesWithTheInstancesOfItsObject)
     ASSERT_TRUE(copy);
     ASSERT_TRUE(copy->getInput("speed"));
     EXPECT_EQ(copy->getConnections()[0].getSink(), &pumpOf(instance->findExtensionByName("first", false)).speed);
+}
+
+TEST_F(QvQHLInterfaceTest, comesBackFromFiles)
+{
+    shown().addInput("speed", &pumpOf(first.get()).speed, kLast)->setValue(5.0);
+    shown().addOutput("flow", &pumpOf(second.get()).flow, kLast);
+    TemporaryFolder const folder;
+    auto const path = folder.directory().file("box.qvobject").toNativePath();
+    ASSERT_TRUE(QvObjectSerializer(box.get()).save(path, 0));
+    box->_setContentID(QvContentID::createUnique()); // so that both can be there
+
+    QvObjectSerializer file;
+    ASSERT_TRUE(file.load(path, 0));
+    auto* const copy = implementationAs<QvQHLInterface>(file.getObject()->findExtensionByName("panel", false));
+    Pump& pump = pumpOf(file.getObject()->findExtensionByName("first", false));
+    activate(*copy->getProxy());
+    activate(*pump.getProxy());
+    EXPECT_EQ(pump.speed.getValue(), 5);
+    copy->getInput("speed")->setValue(6.0);
+    EXPECT_EQ(pump.speed.getValue(), 6);
+    EXPECT_TRUE(copy->getOutput("flow"));
 }
