@@ -1,10 +1,9 @@
-#include "Qv/QvConnectionBase.h"
 #include "Qv/QvConnectionFactory.h"
 #include "QvData/Field.h"
 #include "QvPlatform/Log.h"
 #include "distribution/QvContentSerialization.h"
 #include "distribution/SlaveData.h"
-#include "extensions/QvInputOutputContainer.h"
+#include "extensions/IExtension.h"
 #include "objects/QvContentDispatcher.h"
 #include "objects/QvObject.h"
 
@@ -12,15 +11,49 @@
 #include <benchmark/benchmark.h>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 using namespace QvSim;
 
 namespace {
 
-constexpr int kFieldsPerExtension = 100;
+constexpr std::size_t kFieldsPerExtension = 100;
+using Indexes = std::make_index_sequence<kFieldsPerExtension>;
 
-/// The content of one process: outputs that all feed something, and extensions that nothing is connected with.
+/// Outputs that feed the inputs of the next one.
+class Machine : public IExtension
+{
+public:
+    explicit Machine(QvExtension* proxy)
+        : Machine(proxy, Indexes())
+    {
+    }
+
+    void feed(Machine& next)
+    {
+        for (std::size_t i = 0; i < kFieldsPerExtension; ++i) {
+            Qv::QvConnectionFactory::_create(&outputs[i], &next.m_inputs[i], false);
+        }
+    }
+
+private:
+    template <std::size_t... Index>
+    Machine(QvExtension* proxy, std::index_sequence<Index...>)
+        : IExtension(proxy, 0)
+        , outputs{{Qv::QvID("output" + std::to_string(Index)), 0, proxy->getOutputContainer()}...}
+        , m_inputs{{Qv::QvID("input" + std::to_string(Index)), 0, proxy->getInputContainer()}...}
+    {
+    }
+
+public:
+    QvData::Field<int> outputs[kFieldsPerExtension];
+
+private:
+    QvData::Field<int> m_inputs[kFieldsPerExtension];
+};
+
+/// The content of one process: machines with so many outputs together, and extensions that nothing is connected with.
 class Content
 {
 public:
@@ -28,8 +61,8 @@ public:
         : serialization(mode)
     {
         serialization.setContent(m_dispatcher.get(), nullptr);
-        for (std::int64_t i = 0; i < fieldCount; i += kFieldsPerExtension) {
-            addExtension(std::to_string(mode), static_cast<int>(i));
+        while (m_machines.size() * kFieldsPerExtension < static_cast<std::size_t>(fieldCount)) {
+            addMachine(std::to_string(mode), std::to_string(m_machines.size()));
         }
         for (std::int64_t i = 0; i < othersCount; ++i) {
             m_dispatcher->addExtension(Qv::QvSmartPtr<QvExtension>(new QvExtension).get());
@@ -39,37 +72,34 @@ public:
     void change()
     {
         ++m_round;
-        for (std::size_t i = 0; i < fields.size(); ++i) {
-            fields[i]->setValue(static_cast<int>(i) + m_round);
+        for (Machine* const machine : m_machines) {
+            for (QvData::Field<int>& output : machine->outputs) {
+                output.setValue(m_round);
+            }
         }
     }
 
     QvContentSerialization serialization;
-    std::vector<QvData::Field<int>*> fields;
 
 private:
-    void addExtension(std::string const& process, int number)
+    void addMachine(std::string const& process, std::string const& name)
     {
         Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
-        auto id = QvContentID::createFromUuid(QvUuid::createFromName(std::to_string(number)));
+        auto id = QvContentID::createFromUuid(QvUuid::createFromName(name));
         id.setFile(process);
         extension->_setContentID(id);
-        Qv::QvSmartPtr<QvExtension> const sink(new QvExtension);
-        for (int i = 0; i < kFieldsPerExtension; ++i) {
-            Qv::QvID const name(std::to_string(i));
-            auto* const field = new QvData::Field<int>(name, extension->getOutputContainer());
-            field->_setDeletable(true);
-            auto* const fed = new QvData::Field<int>(name, sink->getInputContainer());
-            fed->_setDeletable(true);
-            Qv::QvConnectionFactory::_create(field, fed, false);
-            fields.push_back(field);
+        auto* const machine = new Machine(extension.get());
+        if (!m_machines.empty()) {
+            machine->feed(*m_machines.back());
+        } else {
+            machine->feed(*machine);
         }
-        m_sinks.push_back(sink);
+        m_machines.push_back(machine);
         m_dispatcher->addExtension(extension.get());
     }
 
     Qv::QvSmartPtr<QvContentDispatcher> const m_dispatcher{new QvContentDispatcher};
-    std::vector<Qv::QvSmartPtr<QvExtension>> m_sinks;
+    std::vector<Machine*> m_machines;
     int m_round = 0;
 };
 
@@ -89,6 +119,17 @@ void bytesCopied(benchmark::State& state)
 }
 
 BENCHMARK(bytesCopied)->Arg(100000)->Unit(benchmark::kMicrosecond);
+
+/// What changed values cost without any frame, in a process that has nothing to do with others.
+void valuesSetByHand(benchmark::State& state)
+{
+    Content content(QvContentSerialization::kStandalone, state.range(), 0);
+    for (auto _ : state) {
+        content.change();
+    }
+}
+
+BENCHMARK(valuesSetByHand)->Arg(100000)->Unit(benchmark::kMicrosecond);
 
 void frameWritten(benchmark::State& state)
 {

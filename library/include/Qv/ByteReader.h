@@ -5,6 +5,7 @@
 #include <cstring>
 #include <iosfwd>
 #include <string>
+#include <string_view>
 #include <type_traits>
 
 namespace QvSim {
@@ -63,7 +64,18 @@ public:
 
     /// Replaces the text, which becomes empty when it is not there whole.
     bool read(std::string& text, std::uint64_t length);
-    void skip(std::uint64_t count);
+
+    void skip(std::uint64_t count)
+    {
+        if (count <= blockSize()) {
+            m_next += count;
+        } else {
+            skipBeyondBlock(count);
+        }
+    }
+
+    /// The next bytes as they lie in memory: there, all that follow; of a stream, those that it has at hand.
+    std::string_view getBlock() const { return {m_next, blockSize()}; }
 
     /// The bytes that follow; of a stream that cannot tell, those that it has at hand.
     std::uint64_t countRemaining();
@@ -72,6 +84,7 @@ private:
     std::size_t blockSize() const { return static_cast<std::size_t>(m_end - m_next); }
 
     bool readBeyondBlock(void* target, std::size_t count);
+    void skipBeyondBlock(std::uint64_t count);
     void takeBlock();
     void giveBlockBack();
 

@@ -80,12 +80,8 @@ bool ByteReader::read(std::string& text, std::uint64_t length)
     return true;
 }
 
-void ByteReader::skip(std::uint64_t count)
+void ByteReader::skipBeyondBlock(std::uint64_t count)
 {
-    if (count <= blockSize()) {
-        m_next += count;
-        return;
-    }
     if (!m_stream) {
         fail();
         return;

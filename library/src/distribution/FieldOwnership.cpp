@@ -70,10 +70,8 @@ FieldOwnership::FieldOwnership(ReplicationContext const& context)
 
 FieldOwnership::~FieldOwnership()
 {
-    for (Observers const* const observers : {&mFieldObservers, &mQhlFieldObserversOnSlave}) {
-        for (auto const& [field, observer] : *observers) {
-            observer.connection.destroy();
-        }
+    for (auto const& [extension, observed] : mFieldObservers) {
+        observed.observer.destroy();
     }
 }
 
@@ -126,8 +124,6 @@ void FieldOwnership::_setOwner(FieldBase const* field, QvUuid const& owner, std:
 
 void FieldOwnership::forget(FieldBase const& field)
 {
-    end(mFieldObservers, field);
-    end(mQhlFieldObserversOnSlave, field);
     mFieldToOwners.erase(&field);
     for (FieldBase const* const child : field.getChildren()) {
         forget(*child);
@@ -136,7 +132,10 @@ void FieldOwnership::forget(FieldBase const& field)
 
 void FieldOwnership::_removeFieldsObserver(QvExtension* extension)
 {
-    if (!mFieldObservers.empty() || !mQhlFieldObserversOnSlave.empty() || !mFieldToOwners.empty()) {
+    if (auto const observed = mFieldObservers.extract(extension)) {
+        observed.mapped().observer.destroy();
+    }
+    if (!mFieldToOwners.empty()) {
         forget(*extension->getFieldsContainer());
     }
 }
@@ -145,52 +144,58 @@ void FieldOwnership::_removeFieldsObserver(QvExtension* extension)
 
 void FieldOwnership::_addFieldObserver(FieldBase const* field, ReplicationReason reason)
 {
-    Observer& observer = mFieldObservers[field];
-    if (!observer.connection.isRegistered()) {
-        bool const isLocal = implementationAs<ILocalExtension>(field->getOwnerExtension()) != nullptr;
-        auto const reaction = isLocal ? &FieldOwnership::_onNeedToChangeFieldOwnershipLocallyOnly
-                                      : &FieldOwnership::_onNeedToChangeFieldOwnership;
-        observer = {field->addObserver([this, reaction](FieldBase const& changed) { (this->*reaction)(changed); }), {}};
+    QvExtension* const extension = field->getOwnerExtension();
+    ObservedExtension& observed = mFieldObservers[extension];
+    if (!observed.observer.isRegistered()) {
+        observed.isLocal = implementationAs<ILocalExtension>(extension) != nullptr;
+        observed.observer =
+            extension->addObserver([this, &observed](FieldBase const& changed) { onFieldChanged(changed, observed); });
     }
-    observer.reasons.add(reason);
+    observed.fields[field].add(reason);
 }
 
 void FieldOwnership::_removeFieldObserver(FieldBase const* field, ReplicationReason reason)
 {
-    auto const observer = mFieldObservers.find(field);
-    if (observer != mFieldObservers.end()) {
-        observer->second.reasons.remove(reason);
-        if (observer->second.reasons.empty()) {
-            end(mFieldObservers, *field);
-        }
-    }
-}
-
-void FieldOwnership::_addQhlFieldObserverOnSlave(FieldBase const* field)
-{
-    QvData::DelegateConnection& observer = mQhlFieldObserversOnSlave[field].connection;
-    if (observer.isRegistered()) {
+    auto const observed = mFieldObservers.find(field->getOwnerExtension());
+    if (observed == mFieldObservers.end()) {
         return;
     }
-    observer = field->addObserver([this, field](FieldBase const& changed) {
-        bool const isInput = field->getFieldType() == QvData::Types::kInput;
-        if (isInput ? field->_getIncomingConnections().empty() : !field->_hasOutgoingConnections()) {
-            _onNeedToChangeFieldOwnership(changed);
+    auto& fields = observed->second.fields;
+    auto const reasons = fields.find(field);
+    if (reasons != fields.end()) {
+        reasons->second.remove(reason);
+        if (reasons->second.empty()) {
+            fields.erase(reasons);
         }
-    });
+    }
 }
 
-void FieldOwnership::_removeQhlFieldObserverOnSlave(FieldBase const* field)
+/// Itself, or with a container around it.
+bool FieldOwnership::isReplicated(FieldBase const& field, ObservedExtension const& extension)
 {
-    end(mQhlFieldObserversOnSlave, *field);
+    for (FieldBase const* replicated = &field; replicated; replicated = replicated->getParent()) {
+        auto const reasons = extension.fields.find(replicated);
+        if (reasons == extension.fields.end()) {
+            continue;
+        }
+        // The interface of an object may also follow what lies within it.
+        bool const isInput = field.getFieldType() == QvData::Types::kInput;
+        return !reasons->second.isOnly(ReplicationReason::kInterface) ||
+               (isInput ? field._getIncomingConnections().empty() : !field._hasOutgoingConnections());
+    }
+    return false;
 }
 
-void FieldOwnership::end(Observers& observers, FieldBase const& field)
+void FieldOwnership::onFieldChanged(FieldBase const& changed, ObservedExtension const& extension)
 {
-    auto const observer = observers.find(&field);
-    if (observer != observers.end()) {
-        observer->second.connection.destroy();
-        observers.erase(observer);
+    FieldBase const& field = replicatedFieldOf(changed);
+    if (!isLocalChange(field) || !isReplicated(field, extension)) {
+        return;
+    }
+    if (extension.isLocal) {
+        _onNeedToChangeFieldOwnershipLocallyOnly(field);
+    } else {
+        _onNeedToChangeFieldOwnership(field);
     }
 }
 
@@ -204,10 +209,9 @@ bool FieldOwnership::isLocalChange(FieldBase const& field) const
     return !isReceived && m_context.mApplication && !m_context._isPlaybackMode() && !m_context.isContentChanging();
 }
 
-void FieldOwnership::_onNeedToChangeFieldOwnership(FieldBase const& changed)
+void FieldOwnership::_onNeedToChangeFieldOwnership(FieldBase const& field)
 {
-    FieldBase const& field = replicatedFieldOf(changed);
-    if (!isLocalChange(field) || (m_context.isMaster() && _getOwner(&field).isNull())) {
+    if (m_context.isMaster() && _getOwner(&field).isNull()) {
         return;
     }
     if (field.getType() == QvData::Types::kVectorType) {
@@ -217,12 +221,10 @@ void FieldOwnership::_onNeedToChangeFieldOwnership(FieldBase const& changed)
     }
 }
 
-void FieldOwnership::_onNeedToChangeFieldOwnershipLocallyOnly(FieldBase const& changed)
+/// The other processes follow the master with their copies.
+void FieldOwnership::_onNeedToChangeFieldOwnershipLocallyOnly(FieldBase const& field)
 {
-    FieldBase const& field = replicatedFieldOf(changed);
-    if (isLocalChange(field)) {
-        _setOwner(&field, m_context.mLocalUuid, kForEver);
-    }
+    _setOwner(&field, m_context.mLocalUuid, kForEver);
 }
 
 void FieldOwnership::sendChange(FieldBase const& field)
@@ -279,9 +281,9 @@ FieldOwnership::Reading::Reading(FieldOwnership& ownership)
     Received& received = ownership.m_received;
     if (ownership.m_context._isPlaybackMode()) {
         ownership.mFieldToOwners.clear();
-        received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueInPlayback};
+        received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueInPlayback, .isFrame = true};
     } else {
-        received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueDefault};
+        received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueDefault, .isFrame = true};
     }
 }
 

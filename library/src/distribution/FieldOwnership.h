@@ -60,10 +60,7 @@ public:
 
     /// From then on the field belongs to this process once that changes it.
     void _addFieldObserver(QvData::FieldBase const* field, ReplicationReason reason);
-    /// The same for a field of an object's interface, which connections may feed from within and from outside.
-    void _addQhlFieldObserverOnSlave(QvData::FieldBase const* field);
     void _removeFieldObserver(QvData::FieldBase const* field, ReplicationReason reason);
-    void _removeQhlFieldObserverOnSlave(QvData::FieldBase const* field);
     /// Forgets all about the fields of an extension that leaves.
     void _removeFieldsObserver(QvExtension* extension);
 
@@ -76,6 +73,7 @@ private:
         /// Which takes the value; null when nothing is read.
         QvData::FieldBase const* mCurrentField = nullptr;
         bool (FieldOwnership::*mShouldWriteValue)(QvData::FieldBase&, DataType, std::string_view) = nullptr;
+        bool isFrame = false;
         QvUuid mSenderUuid = QvUuid::NullUuid();
         /// This very change has made the sender the owner.
         bool mOwnerChanged = false;
@@ -104,17 +102,19 @@ public:
     bool shouldWriteValue(QvData::FieldBase& field, QvData::Types::DataTypeEnum type, std::string_view bytes)
     {
         m_received.mCurrentField = &field;
-        return (this->*m_received.mShouldWriteValue)(field, type, bytes);
+        // Most frames meet nobody who has changed anything.
+        bool const isUndisputed = m_received.isFrame && mFieldToOwners.empty();
+        return isUndisputed || (this->*m_received.mShouldWriteValue)(field, type, bytes);
     }
 
 private:
-    struct Observer
+    /// One observer hears of all fields of an extension: in a frame thousands change, and none of them is meant.
+    struct ObservedExtension
     {
-        QvData::DelegateConnection connection;
-        ReplicationReasons reasons;
+        QvData::DelegateConnection observer;
+        std::unordered_map<QvData::FieldBase const*, ReplicationReasons> fields;
+        bool isLocal = false;
     };
-
-    using Observers = std::unordered_map<QvData::FieldBase const*, Observer>;
 
     bool _shouldWriteValueDefault(QvData::FieldBase& field, DataType type, std::string_view bytes);
     bool _shouldWriteValueSingleFieldChange(QvData::FieldBase& field, DataType type, std::string_view bytes);
@@ -125,19 +125,19 @@ private:
     bool isOwn(FieldToOwner const& entry) const;
     bool isBehind(FieldToOwner const& entry, std::string_view record) const;
     void forget(QvData::FieldBase const& field);
-    static void end(Observers& observers, QvData::FieldBase const& field);
 
     bool isLocalChange(QvData::FieldBase const& field) const;
-    void _onNeedToChangeFieldOwnership(QvData::FieldBase const& changed);
-    void _onNeedToChangeFieldOwnershipLocallyOnly(QvData::FieldBase const& changed);
+    static bool isReplicated(QvData::FieldBase const& field, ObservedExtension const& extension);
+    void onFieldChanged(QvData::FieldBase const& changed, ObservedExtension const& extension);
+    void _onNeedToChangeFieldOwnership(QvData::FieldBase const& field);
+    void _onNeedToChangeFieldOwnershipLocallyOnly(QvData::FieldBase const& field);
     void sendChange(QvData::FieldBase const& field);
     void sendLater(QvData::FieldBase const& vector);
     void sendChangedVectors();
 
     ReplicationContext const& m_context;
     Owners mFieldToOwners;
-    Observers mFieldObservers;
-    Observers mQhlFieldObserversOnSlave;
+    std::unordered_map<QvExtension const*, ObservedExtension> mFieldObservers;
     Received m_received;
     std::vector<QvData::Reference<QvData::FieldBase const>> m_changedVectors;
 };

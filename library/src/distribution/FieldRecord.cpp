@@ -8,6 +8,8 @@
 #include "ReplicationContext.h"
 #include "distribution/VectorSerializer.h"
 
+#include <cstring>
+
 namespace QvSim {
 
 void FieldHeader::write(QvData::FieldBase const& field, ExtensionFieldPath const& path, ByteWriter& bytes)
@@ -17,11 +19,11 @@ void FieldHeader::write(QvData::FieldBase const& field, ExtensionFieldPath const
     bytes.put<std::uint32_t>(field.getID().getValue());
 }
 
-void FieldHeader::writeWithoutValue(char const* header, std::size_t size, ByteWriter& bytes)
+void FieldHeader::removeValue(char* headerEnd)
 {
-    bytes.write(header, size - sizeof type - sizeof id);
-    bytes.put<std::uint16_t>(QvData::Types::kUnknownType);
-    bytes.put<std::uint32_t>(0);
+    static_assert(QvData::Types::kUnknownType == 0);
+    constexpr std::size_t kSize = sizeof type + sizeof id;
+    std::memset(headerEnd - kSize, 0, kSize);
 }
 
 void FieldHeader::read(ByteReader& bytes)
@@ -29,11 +31,6 @@ void FieldHeader::read(ByteReader& bytes)
     path.deserialize(bytes);
     type = bytes.get<std::uint16_t>();
     id = bytes.get<std::uint32_t>();
-}
-
-std::size_t FieldHeader::sizeOf(ExtensionFieldPath const& path)
-{
-    return sizeof(std::uint64_t) + (path.m_ids.size() + 1) * sizeof(int) + sizeof type + sizeof id;
 }
 
 QvData::FieldBase const& replicatedFieldOf(QvData::FieldBase const& field)

@@ -16,10 +16,16 @@ struct ReplicationContext;
 struct FieldHeader
 {
     static void write(QvData::FieldBase const& field, ExtensionFieldPath const& path, ByteWriter& bytes);
-    /// The same header for a field that has no value any more.
-    static void writeWithoutValue(char const* header, std::size_t size, ByteWriter& bytes);
+    /// Changes the header that ends there: no value follows it.
+    static void removeValue(char* headerEnd);
     void read(ByteReader& bytes);
-    static std::size_t sizeOf(ExtensionFieldPath const& path);
+    static std::size_t sizeOf(ExtensionFieldPath const& path) { return sizeFor(path.m_ids.size()); }
+
+    /// With a path of so many ids.
+    static std::size_t sizeFor(std::uint64_t idCount)
+    {
+        return sizeof idCount + (idCount + 1) * sizeof(int) + sizeof type + sizeof id;
+    }
 
     ExtensionFieldPath path;
     std::uint16_t type = 0;

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <cstring>
 #include <type_traits>
 
 namespace QvSim::QvSerializationUtils {
@@ -137,6 +138,21 @@ void read(FieldBase* field, ByteReader& bytes)
     }
 }
 
+template <class T>
+void store(FieldBase const& field, char* record)
+{
+    auto const bytes = PlainRecord<T>::pack(static_cast<Field<T> const&>(field).getValue());
+    std::memcpy(record, &bytes, sizeof bytes);
+}
+
+template <class T>
+void load(FieldBase& field, char const* record)
+{
+    typename PlainRecord<T>::Bytes bytes;
+    std::memcpy(&bytes, record, sizeof bytes);
+    static_cast<Field<T>&>(field) = PlainRecord<T>::unpack(bytes);
+}
+
 template <std::size_t Count>
 constexpr std::array<FixedRecord, Count> makeRecords()
 {
@@ -147,6 +163,8 @@ constexpr std::array<FixedRecord, Count> makeRecords()
                 records[code].size = sizeof(typename PlainRecord<T>::Bytes);
                 records[code].write = write<T>;
                 records[code].read = read<T>;
+                records[code].store = store<T>;
+                records[code].load = load<T>;
             }
         });
     }

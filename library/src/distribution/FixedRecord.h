@@ -25,6 +25,10 @@ struct FixedRecord
     /// Into null the record is read and dropped.
     void (*read)(QvData::FieldBase* field, ByteReader& bytes) = nullptr;
 
+    // The same for whoever has the memory at hand: all of the record has to be there.
+    void (*store)(QvData::FieldBase const& field, char* record) = nullptr;
+    void (*load)(QvData::FieldBase& field, char const* record) = nullptr;
+
 private:
     static constexpr std::size_t kTypes = QvData::Types::kMatrix44FloatType + 1;
 

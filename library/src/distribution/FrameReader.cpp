@@ -5,6 +5,7 @@
 #include "QvData/ExtensionField.h"
 #include "QvData/VectorBase.h"
 #include "QvPlatform/Log.h"
+#include "Records.h"
 #include "ReplicationContext.h"
 #include "application/ISlaveDataProducer.h"
 #include "distribution/SlaveData.h"
@@ -17,6 +18,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <functional>
 #include <optional>
 #include <sstream>
 #include <utility>
@@ -27,7 +29,9 @@ namespace {
 
 using QvData::FieldBase;
 using QvData::Types::DataTypeEnum;
+using QvSerializationUtils::fetchValue;
 using QvSerializationUtils::FixedRecord;
+using QvSerializationUtils::kFetchAhead;
 
 QvProfilingSectionInfo const* const kVectorsSection =
     QvProfiler::registerSection("CompleteVectors", "Network", "Content Serialization vectors");
@@ -44,6 +48,12 @@ T valueAt(std::string_view bytes, std::size_t position)
         std::memcpy(&value, bytes.data() + position, sizeof value);
     }
     return value;
+}
+
+/// The end of a header: the hash of the path, the data type, and the start of the field's id.
+std::uint64_t signatureBefore(std::string_view bytes, std::size_t valueStart)
+{
+    return valueAt<std::uint64_t>(bytes, valueStart - sizeof(int) - sizeof(std::uint16_t) - sizeof(std::uint32_t));
 }
 
 bool holdsItemsOf(FieldBase const& vector, std::string_view record)
@@ -64,15 +74,14 @@ bool pointsAlreadyAt(FieldBase const& field, std::string_view record)
 
 } // namespace
 
-/// The bytes that are being read, with a view of those that follow.
+/// The bytes that are being read, with the question which of their values are wanted.
 class FrameReader::Payload : public ByteReader
 {
 public:
     Payload(FrameReader& reader, void const* bytes, std::size_t count)
         : ByteReader(bytes, count)
         , filter([this, &reader](
-                     FieldBase& field, DataTypeEnum type) { return reader.shouldWriteValue(field, type, getRest()); })
-        , m_end(static_cast<char const*>(bytes) + count)
+                     FieldBase& field, DataTypeEnum type) { return reader.shouldWriteValue(field, type, getBlock()); })
     {
     }
 
@@ -82,16 +91,7 @@ public:
     {
     }
 
-    std::string_view getRest()
-    {
-        std::size_t const count = countRemaining();
-        return {m_end - count, count};
-    }
-
     QvSerializationUtils::FieldFilter const filter;
-
-private:
-    char const* const m_end;
 };
 
 FrameReader::FrameReader(ReplicationContext& context, FieldOwnership& ownership, FrameStatistics& statistics)
@@ -201,8 +201,13 @@ void FrameReader::refreshCaches()
     m_unknownProducers.clear();
     m_context.forgetLostVectors();
     for (auto& [key, cache] : mDeserializationCaches) {
-        if (cache.hasMissingFields || cache.extension != (*m_context.mExtensionHashMap)[key]) {
-            cache.headers.clear();
+        QvExtension const* const extension = (*m_context.mExtensionHashMap)[key];
+        bool const isOther = std::exchange(cache.extension, extension) != extension;
+        for (FieldCache& field : cache.fields) {
+            if (isOther || field.isMissing) {
+                field.headerSize = 0;
+                cache.fixedSize = 0;
+            }
         }
     }
 }
@@ -225,18 +230,33 @@ void FrameReader::readExtension(Payload& bytes, std::uint32_t index, Caches::ite
     }
     DeserializationCache& cache = findCache(key, fieldCount, next);
     FrameStatistics::ExtensionScope scope(m_statistics, index, key, fieldCount);
-    std::size_t headerStart = 0;
-    for (std::size_t i = 0; i < fieldCount; ++i) {
-        std::size_t const remaining = scope.countsBytes() ? bytes.countRemaining() : 0;
-        if (!_deserializeBasicFieldInfoFast(cache, key, i, headerStart, bytes)) {
+    std::string_view const fields = bytes.getBlock();
+    bool const isAsBefore = cache.fixedSize != 0 && cache.fixedSize <= fields.size() && !scope.countsBytes();
+    if (isAsBefore && applyValues(cache, fields, fieldCount)) {
+        bytes.skip(cache.fixedSize);
+    } else {
+        readFields(cache, key, scope, bytes);
+    }
+}
+
+void FrameReader::readFields(
+    DeserializationCache& extension, RawID const& key, FrameStatistics::ExtensionScope& scope, Payload& bytes)
+{
+    std::string_view const fields = bytes.getBlock();
+    std::size_t index = 0;
+    for (; index < extension.fields.size(); ++index) {
+        FieldCache& cache = extension.fields[index];
+        std::size_t const start = fields.size() - bytes.getBlock().size();
+        if (!_deserializeBasicFieldInfoFast(extension, cache, key, bytes)) {
             bytes.fail();
-            return;
+            break;
         }
-        headerStart += cache.fields[i].headerSize;
+        cache.valueStart = static_cast<std::uint32_t>(start + cache.headerSize);
         if (scope.countsBytes()) {
-            scope.addField(i, cache.fields[i].field.get(), remaining - bytes.countRemaining());
+            scope.addField(index, cache.field.get(), fields.size() - bytes.getBlock().size() - start);
         }
     }
+    applyValues(extension, fields, index);
     scope.reportRestoredBytes();
 }
 
@@ -264,55 +284,49 @@ FrameReader::DeserializationCache& FrameReader::findCache(
     cache.lastFrame = m_frame;
     if (cache.fields.size() != fieldCount) {
         std::vector<FieldCache>(fieldCount).swap(cache.fields);
-        cache.headers.clear();
-    }
-    if (cache.headers.empty()) {
+        cache.isOrdered = false;
+        cache.fixedSize = 0;
         cache.extension = (*m_context.mExtensionHashMap)[key];
-        cache.hasMissingFields = false;
     }
     return cache;
 }
 
 // Fields
 
+/// Values of a fixed size are only found: applyValues() takes them from there.
 bool FrameReader::_deserializeBasicFieldInfoFast(
-    DeserializationCache& extension, RawID const& key, std::size_t index, std::size_t headerStart, Payload& bytes)
+    DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes)
 {
-    FieldCache& cache = extension.fields[index];
-    std::string_view const rest = bytes.getRest();
-    bool const isKnown = cache.headerSize != 0 && headerStart + cache.headerSize <= extension.headers.size() &&
-                         cache.headerSize <= rest.size() &&
-                         std::memcmp(rest.data(), extension.headers.data() + headerStart, cache.headerSize) == 0 &&
+    std::string_view const rest = bytes.getBlock();
+    bool const isKnown = cache.headerSize != 0 && cache.headerSize <= rest.size() &&
+                         FieldHeader::sizeFor(valueAt<std::uint64_t>(rest, 0)) == cache.headerSize &&
+                         signatureBefore(rest, cache.headerSize) == cache.signature &&
                          (cache.field.get() || cache.isMissing);
     if (isKnown) {
         bytes.skip(cache.headerSize);
-    } else if (!learnField(extension, key, index, headerStart, bytes)) {
+    } else if (!learnField(extension, cache, key, bytes)) {
         return false;
     }
-
-    FieldBase* const field = cache.field.get();
     if (cache.value) {
-        bool const apply = field && m_ownership.shouldWriteValue(*field, cache.type, bytes.getRest());
-        cache.value->read(apply ? field : nullptr, bytes);
+        bytes.skip(cache.value->size);
         return !bytes.hasFailed();
     }
-    FieldBase& target = field ? *field : FieldBase::getInvalidField();
-    if (!m_values.read(target, cache.type, bytes, bytes.filter)) {
+    FieldBase* const field = cache.field.get();
+    if (!m_values.read(field ? *field : FieldBase::getInvalidField(), cache.type, bytes, bytes.filter)) {
         reportFailure(cache.field.get() ? *cache.field.get() : FieldBase::getInvalidField());
         return false;
     }
     return !bytes.hasFailed();
 }
 
-/// Reads the header and looks for the field. The headers behind it are no longer known.
-bool FrameReader::learnField(
-    DeserializationCache& extension, RawID const& key, std::size_t index, std::size_t headerStart, Payload& bytes)
+/// Reads the header and looks for the field.
+bool FrameReader::learnField(DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes)
 {
     m_statistics.forgetFields();
-    std::string_view const header = bytes.getRest();
-    m_header.read(bytes);
-    FieldCache& cache = extension.fields[index];
+    extension.isOrdered = false;
     cache.headerSize = 0;
+    std::string_view const header = bytes.getBlock();
+    m_header.read(bytes);
     if (bytes.hasFailed()) {
         return false;
     }
@@ -325,10 +339,58 @@ bool FrameReader::learnField(
     cache.value = FixedRecord::of(cache.type);
     cache.isMissing = !field.isValid() || (cache.value && field.getType() != cache.type);
     cache.field.watch(cache.isMissing ? nullptr : &field);
-    cache.headerSize = header.size() - bytes.countRemaining();
-    extension.headers.resize(headerStart);
-    extension.headers.append(header.substr(0, cache.headerSize));
-    extension.hasMissingFields = extension.hasMissingFields || cache.isMissing;
+    cache.headerSize = static_cast<std::uint32_t>(header.size() - bytes.getBlock().size());
+    cache.signature = signatureBefore(header, cache.headerSize);
+    return true;
+}
+
+void FrameReader::orderFields(DeserializationCache& extension)
+{
+    extension.order.clear();
+    extension.fixedSize = 0;
+    bool isFixed = true;
+    for (std::uint32_t i = 0; i < extension.fields.size(); ++i) {
+        FieldCache const& cache = extension.fields[i];
+        if (cache.value) {
+            extension.order.push_back(i);
+            extension.fixedSize += cache.headerSize + cache.value->size;
+        }
+        isFixed = isFixed && cache.value && cache.headerSize != 0;
+    }
+    extension.fixedSize = isFixed ? extension.fixedSize : 0;
+    std::ranges::sort(extension.order, std::less<FieldBase const*>(),
+        [&](std::uint32_t index) { return extension.fields[index].field.get(); });
+}
+
+/// Takes the values of a fixed size, as far as they have been read. False when one stands where another field was, or
+/// belongs to one that is gone.
+///
+/// The order is that of the memory: what a change of them reaches lies in the same one as a rule, and is there sooner.
+bool FrameReader::applyValues(DeserializationCache& extension, std::string_view fields, std::size_t readCount)
+{
+    if (!std::exchange(extension.isOrdered, true)) {
+        orderFields(extension);
+    }
+    auto const& order = extension.order;
+    auto const cacheAt = [&](std::size_t position) -> FieldCache const& {
+        return extension.fields[order[std::min(position, order.size() - 1)]];
+    };
+    for (std::size_t i = 0; i < order.size(); ++i) {
+        __builtin_prefetch(&cacheAt(i + 2 * kFetchAhead));
+        fetchValue(cacheAt(i + kFetchAhead).field.get());
+        FieldCache const& cache = cacheAt(i);
+        if (order[i] >= readCount) {
+            continue;
+        }
+        FieldBase* const field = cache.field.get();
+        if (signatureBefore(fields, cache.valueStart) != cache.signature || (!field && !cache.isMissing)) {
+            return false;
+        }
+        char const* const value = fields.data() + cache.valueStart;
+        if (field && m_ownership.shouldWriteValue(*field, cache.type, {value, cache.value->size})) {
+            cache.value->load(*field, value);
+        }
+    }
     return true;
 }
 

@@ -59,12 +59,16 @@ private:
     {
         /// Null for a field that is missing here, and for one that is gone.
         WatchedField field;
-        bool isMissing = false;
-        QvData::Types::DataTypeEnum type = QvData::Types::kUnknownType;
         /// Null for values that differ in size.
         QvSerializationUtils::FixedRecord const* value = nullptr;
-        /// 0 while it is not known.
-        std::size_t headerSize = 0;
+        /// What tells its header from others.
+        std::uint64_t signature = 0;
+        /// 0 while the header is not known.
+        std::uint32_t headerSize = 0;
+        /// Counted from the first field of the extension.
+        std::uint32_t valueStart = 0;
+        QvData::Types::DataTypeEnum type = QvData::Types::kUnknownType;
+        bool isMissing = false;
     };
 
     /// One extension of the frame.
@@ -72,10 +76,12 @@ private:
     {
         QvExtension const* extension = nullptr;
         std::vector<FieldCache> fields;
-        /// Those of the fields, one after the other, as far as they are known.
-        std::string headers;
-        bool hasMissingFields = false;
         std::uint32_t lastFrame = 0;
+        /// The fields with values of a fixed size as they lie in memory: a frame has them in no order.
+        std::vector<std::uint32_t> order;
+        bool isOrdered = false;
+        /// The bytes of all fields together; 0 when that may change from frame to frame.
+        std::size_t fixedSize = 0;
     };
 
     using Caches = std::map<RawID, DeserializationCache>;
@@ -92,10 +98,13 @@ private:
     void refreshCaches();
     void dropUnusedCaches(std::uint32_t extensionCount);
 
+    void readFields(
+        DeserializationCache& extension, RawID const& key, FrameStatistics::ExtensionScope& scope, Payload& bytes);
     bool _deserializeBasicFieldInfoFast(
-        DeserializationCache& extension, RawID const& key, std::size_t index, std::size_t headerStart, Payload& bytes);
-    bool learnField(
-        DeserializationCache& extension, RawID const& key, std::size_t index, std::size_t headerStart, Payload& bytes);
+        DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes);
+    bool learnField(DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes);
+    static void orderFields(DeserializationCache& extension);
+    bool applyValues(DeserializationCache& extension, std::string_view fields, std::size_t readCount);
     bool _deserializeFullFieldInfo(Payload& bytes, QvSerializationUtils::FieldTreeReader& values, bool isChange);
     void readFullVectors(SlaveData const& frame);
 

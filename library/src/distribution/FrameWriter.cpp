@@ -4,15 +4,20 @@
 #include "FixedRecord.h"
 #include "QvData/VectorBase.h"
 #include "QvPlatform/Log.h"
+#include "Records.h"
 #include "ReplicationContext.h"
 #include "distribution/SlaveData.h"
 #include "extensions/CallPlugin.h"
 #include "monitoring/QvProfiler.h"
 
+#include <algorithm>
 #include <limits>
 #include <sstream>
 
 namespace QvSim {
+
+using QvSerializationUtils::fetchValue;
+using QvSerializationUtils::kFetchAhead;
 
 namespace {
 
@@ -95,7 +100,7 @@ void FrameWriter::_saveExtensionFields(std::ostream& stream, SlaveData& frame)
     }
     m_statistics.beginFrame(count);
     std::uint32_t index = 0;
-    for (auto const& [key, extension] : m_fields.getExtensions()) {
+    for (auto& [key, extension] : m_fields.getExtensions()) {
         // What has come in since the update waits for the next frame.
         if (extension.records.empty()) {
             continue;
@@ -105,7 +110,7 @@ void FrameWriter::_saveExtensionFields(std::ostream& stream, SlaveData& frame)
         if (scope.countsBytes()) {
             writeMeasured(extension, stream, frame, scope);
         } else {
-            writeRecords(extension, stream, frame);
+            writeRecords(extension, 0, extension.records.size(), stream, frame);
         }
     }
 }
@@ -126,45 +131,45 @@ void FrameWriter::_serializeExtensionFieldsInfo(
     }
 }
 
-void FrameWriter::writeRecords(ReplicatedFields::Extension const& extension, std::ostream& stream, SlaveData& frame)
+/// Most values have a fixed size: they are brought up to date in the image of the extension, which goes out in one
+/// piece.
+void FrameWriter::writeRecords(
+    ReplicatedFields::Extension& extension, std::size_t first, std::size_t last, std::ostream& stream, SlaveData& frame)
 {
+    auto const& records = extension.records;
+    char* const image = extension.image.data();
+    std::size_t written = records[first].start;
     ByteWriter bytes(stream);
-    char const* header = extension.headers.data();
-    for (ReplicatedFields::Record const& record : extension.records) {
-        _serializeBasicFieldInfo(record, header, bytes, frame);
-        header += record.headerSize;
+    for (std::size_t i = first; i < last; ++i) {
+        ReplicatedFields::Record const& record = records[i];
+        fetchValue(records[std::min(i + kFetchAhead, last - 1)].field);
+        if (record.value) {
+            // One that ended when another one was asked for its value keeps the last one for this frame.
+            if (record.field) {
+                record.value->store(*record.field, image + record.valueStart);
+            }
+            continue;
+        }
+        if (!record.field) {
+            FieldHeader::removeValue(image + record.valueStart);
+        }
+        bytes.write(image + written, record.valueStart - written);
+        written = record.valueStart;
+        if (record.field) {
+            m_valueWriter.write(*record.field, bytes, &frame.mFullVectorFields);
+        }
     }
+    std::size_t const end = last < records.size() ? records[last].start : extension.image.size();
+    bytes.write(image + written, end - written);
 }
 
-void FrameWriter::writeMeasured(ReplicatedFields::Extension const& extension, std::ostream& stream, SlaveData& frame,
+void FrameWriter::writeMeasured(ReplicatedFields::Extension& extension, std::ostream& stream, SlaveData& frame,
     FrameStatistics::ExtensionScope& scope)
 {
-    char const* header = extension.headers.data();
     for (std::size_t i = 0; i < extension.records.size(); ++i) {
-        ReplicatedFields::Record const& record = extension.records[i];
         std::size_t const start = frame.mExtensionsBuffer.psize();
-        {
-            ByteWriter bytes(stream);
-            _serializeBasicFieldInfo(record, header, bytes, frame);
-        }
-        scope.addField(i, record.field, frame.mExtensionsBuffer.psize() - start);
-        header += record.headerSize;
-    }
-}
-
-void FrameWriter::_serializeBasicFieldInfo(
-    ReplicatedFields::Record const& record, char const* header, ByteWriter& bytes, SlaveData& frame)
-{
-    if (!record.field) [[unlikely]] {
-        // It ended when another one was asked for its value. Its place in the frame stays, without a value.
-        FieldHeader::writeWithoutValue(header, record.headerSize, bytes);
-        return;
-    }
-    bytes.write(header, record.headerSize);
-    if (record.value) {
-        record.value->write(*record.field, bytes);
-    } else {
-        m_valueWriter.write(*record.field, bytes, &frame.mFullVectorFields);
+        writeRecords(extension, i, i + 1, stream, frame);
+        scope.addField(i, extension.records[i].field, frame.mExtensionsBuffer.psize() - start);
     }
 }
 

@@ -33,11 +33,10 @@ private:
     void _saveExtensionFields(std::ostream& stream, SlaveData& frame);
     void _serializeExtensionFieldsInfo(
         std::ostream& stream, ReplicatedFields::RawID const& key, std::size_t fieldCount);
-    void writeRecords(ReplicatedFields::Extension const& extension, std::ostream& stream, SlaveData& frame);
-    void writeMeasured(ReplicatedFields::Extension const& extension, std::ostream& stream, SlaveData& frame,
+    void writeRecords(ReplicatedFields::Extension& extension, std::size_t first, std::size_t last, std::ostream& stream,
+        SlaveData& frame);
+    void writeMeasured(ReplicatedFields::Extension& extension, std::ostream& stream, SlaveData& frame,
         FrameStatistics::ExtensionScope& scope);
-    void _serializeBasicFieldInfo(
-        ReplicatedFields::Record const& record, char const* header, ByteWriter& bytes, SlaveData& frame);
 
     ReplicationContext& m_context;
     ReplicatedFields& m_fields;

@@ -29,13 +29,21 @@ inline bool readText(ByteReader& bytes, std::string& text)
     return bytes.read(text, bytes.get<std::uint64_t>()) && !bytes.hasFailed();
 }
 
-/// Asks the memory for a child that is needed soon. Waiting for it is most of what a large container costs.
+/// So many fields ahead their memory is asked for. Waiting for it is most of what many fields cost.
+constexpr std::size_t kFetchAhead = 24;
+
+/// Null is fine.
+inline void fetchValue(QvData::FieldBase const* field)
+{
+    __builtin_prefetch(reinterpret_cast<char const*>(field) + sizeof *field);
+}
+
+/// Asks the memory for a child that is needed soon, with all that a change of its value needs.
 inline void fetchAhead(std::vector<QvData::FieldBase*> const& children, std::size_t index)
 {
-    constexpr std::size_t kAhead = 12;
     constexpr std::size_t kCacheLine = 64;
-    if (index + kAhead < children.size()) {
-        char const* const field = reinterpret_cast<char const*>(children[index + kAhead]);
+    if (index + kFetchAhead < children.size()) {
+        char const* const field = reinterpret_cast<char const*>(children[index + kFetchAhead]);
         for (std::size_t offset = 0; offset < sizeof(QvData::Field<int>); offset += kCacheLine) {
             __builtin_prefetch(field + offset);
         }

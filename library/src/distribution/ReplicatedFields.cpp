@@ -11,6 +11,13 @@
 
 namespace QvSim {
 
+namespace {
+
+/// As large as the largest value of a fixed size.
+constexpr char kNoValue[16 * sizeof(double)] = {};
+
+} // namespace
+
 ReplicatedFields::ReplicatedFields() = default;
 ReplicatedFields::~ReplicatedFields() = default;
 
@@ -175,7 +182,8 @@ void ReplicatedFields::makeRecords(Extension& extension) const
     std::ranges::stable_sort(extension.fields, {}, [](FieldInfo const* info) { return info->mPath.m_hash; });
     extension.records.clear();
     extension.records.reserve(extension.fields.size());
-    std::ostringstream headers;
+    std::ostringstream image;
+    std::size_t end = 0;
     FieldInfo const* previous = nullptr;
     for (FieldInfo* const info : extension.fields) {
         info->record = nullptr;
@@ -184,13 +192,19 @@ void ReplicatedFields::makeRecords(Extension& extension) const
         }
         previous = info;
         QvData::FieldBase const& field = *info->get();
-        ByteWriter bytes(headers);
+        auto const* const value = QvSerializationUtils::FixedRecord::of(field.getType());
+        ByteWriter bytes(image);
         FieldHeader::write(field, info->mPath, bytes);
-        extension.records.push_back(
-            {&field, QvSerializationUtils::FixedRecord::of(field.getType()), FieldHeader::sizeOf(info->mPath)});
+        std::size_t const valueStart = end + FieldHeader::sizeOf(info->mPath);
+        extension.records.push_back({&field, value, end, valueStart});
         info->record = &extension.records.back();
+        end = valueStart;
+        if (value) {
+            bytes.write(kNoValue, value->size);
+            end += value->size;
+        }
     }
-    extension.headers = std::move(headers).str();
+    extension.image = std::move(image).str();
 }
 
 } // namespace QvSim

@@ -33,7 +33,9 @@ public:
         QvData::FieldBase const* field;
         /// Null for values that differ in size.
         QvSerializationUtils::FixedRecord const* value;
-        std::size_t headerSize;
+        // In the image of the extension.
+        std::size_t start;
+        std::size_t valueStart;
     };
 
     struct FieldInfo;
@@ -41,8 +43,8 @@ public:
     struct Extension
     {
         std::vector<Record> records;
-        /// Of all records, one after the other.
-        std::string headers;
+        /// The records one after the other, with room for the values of a fixed size, and without the others.
+        std::string image;
         /// Those that have come in, and some that have left since the last update.
         std::vector<FieldInfo*> fields;
         bool isChanged = false;
@@ -81,8 +83,9 @@ public:
     /// Brings the records up to date. False when there was nothing to do.
     bool update();
 
-    /// In the order of the frame. Those without records don't count.
-    std::map<RawID, Extension> const& getExtensions() const { return mExtensionFields; }
+    /// In the order of the frame. Those without records don't count. Whoever writes them keeps the values in the
+    /// images.
+    std::map<RawID, Extension>& getExtensions() { return mExtensionFields; }
 
     std::uint32_t getExtensionCount() const { return m_extensionCount; }
 

@@ -9,8 +9,8 @@ enum class ReplicationReason : std::uint8_t
 {
     /// A connection takes its value to another field.
     kFeedsOthers = 1,
-    /// It belongs to the interface of an object, and was changed.
-    kInterfaceChanged = 2,
+    /// It belongs to the interface of an object. A master waits until it changes.
+    kInterface = 2,
     /// It carries kMetadataReplicated.
     kMarked = 4,
     /// Its device is being calibrated.
@@ -27,6 +27,8 @@ public:
     void remove(ReplicationReason reason) { m_bits &= static_cast<std::uint8_t>(~static_cast<std::uint8_t>(reason)); }
 
     bool contains(ReplicationReason reason) const { return (m_bits & static_cast<std::uint8_t>(reason)) != 0; }
+
+    bool isOnly(ReplicationReason reason) const { return m_bits == static_cast<std::uint8_t>(reason); }
 
     void clear() { m_bits = 0; }
 

@@ -164,7 +164,7 @@ void ReplicationRules::_removeConnection(Qv::QvConnectionBase const& connection)
 void ReplicationRules::_addQhlField(FieldBase const& field)
 {
     if (!m_context.isMaster()) {
-        m_ownership._addQhlFieldObserverOnSlave(&field);
+        _addField(field, ReplicationReason::kInterface);
         return;
     }
     QvData::DelegateConnection& observer = mQhlFieldObservers[&field];
@@ -175,12 +175,8 @@ void ReplicationRules::_addQhlField(FieldBase const& field)
 
 void ReplicationRules::_removeQhlField(FieldBase const& field)
 {
-    if (!m_context.isMaster()) {
-        m_ownership._removeQhlFieldObserverOnSlave(&field);
-        return;
-    }
     endQhlFieldObserver(field);
-    _removeField(field, ReplicationReason::kInterfaceChanged);
+    _removeField(field, ReplicationReason::kInterface);
 }
 
 void ReplicationRules::_onQHLFieldChanged(FieldBase const& field)
@@ -192,7 +188,7 @@ void ReplicationRules::_onQHLFieldChanged(FieldBase const& field)
     if (isVector || !isFree || !m_context.mApplication || m_context.isContentChanging()) {
         return;
     }
-    _addField(field, ReplicationReason::kInterfaceChanged);
+    _addField(field, ReplicationReason::kInterface);
     mChangedQhlFields.emplace_back(&field);
     endQhlFieldObserver(field);
 }
@@ -201,8 +197,8 @@ void ReplicationRules::_onQHLFieldChanged(FieldBase const& field)
 void ReplicationRules::waitForChanges()
 {
     for (auto const& field : std::exchange(mChangedQhlFields, {})) {
-        if (field && m_fields.contains(*field, ReplicationReason::kInterfaceChanged)) {
-            _removeField(*field, ReplicationReason::kInterfaceChanged);
+        if (field && m_fields.contains(*field, ReplicationReason::kInterface)) {
+            _removeField(*field, ReplicationReason::kInterface);
             _addQhlField(*field);
         }
     }

@@ -245,3 +245,32 @@ TEST_F(FrameReaderTest, AForeignVersionIsLeftAloneAndReportedOnce)
     EXPECT_EQ(log.messages().size(), 1u);
     EXPECT_EQ(received.toInteger(), 0);
 }
+
+TEST_F(FrameReaderTest, CutFramesOfAnotherShapeAreFollowedByWholeOnes)
+{
+    QvExtension& source = m_master.add("pump");
+    QvExtension& target = m_slave.add("pump");
+    for (char const* const name : {"a", "b", "c"}) {
+        m_master.addFeeding(source, name, Types::kIntegerType);
+        m_slave.addFeeding(target, name, Types::kIntegerType);
+    }
+    SlaveData whole;
+    m_master.serialization->saveContentState(whole);
+    source.removeOutput("a");
+    source.removeOutput("c");
+    SlaveData cut;
+    for (int length = 0;; ++length) {
+        source.getOutput("b").setValue(length);
+        m_master.serialization->saveContentState(cut);
+        if (cut.mExtensionsBytes < static_cast<std::uint64_t>(length)) {
+            break;
+        }
+        m_slave.serialization->restoreContentState(whole);
+        EXPECT_EQ(target.getOutput("b").toInteger(), 0);
+        std::uint64_t const size = std::exchange(cut.mExtensionsBytes, length);
+        m_slave.serialization->restoreContentState(cut);
+        cut.mExtensionsBytes = size;
+        m_slave.serialization->restoreContentState(cut);
+        EXPECT_EQ(target.getOutput("b").toInteger(), length);
+    }
+}
