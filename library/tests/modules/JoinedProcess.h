@@ -9,10 +9,10 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdint>
-#include <cstring>
 #include <new>
 #include <sstream>
 #include <string>
@@ -56,7 +56,7 @@ public:
         std::size_t const position = m_end->fetch_add(sizeOf(count));
         ASSERT_LE(position + sizeOf(count), kCapacity);
         auto* const entry = new (m_memory + position) Entry{0, kind, getpid(), eventID};
-        std::memcpy(m_memory + position + sizeof(Entry), bytes, count);
+        std::copy_n(static_cast<char const*>(bytes), count, m_memory + position + sizeof(Entry));
         entry->size = static_cast<std::uint32_t>(count) + 1;
     }
 
