@@ -16,6 +16,7 @@ namespace QvSim {
 
 class MissingFields;
 class QvExtension;
+class TextIndex;
 
 } // namespace QvSim
 
@@ -83,6 +84,9 @@ public:
 
     QvData::FieldArray<QvData::Field<std::string>> const& getInformations() const { return m_informations; }
 
+    /// Whether the errors or the information texts, whichever is given, have the text. Called under their lock.
+    bool _hasText(QvData::FieldArray<QvData::Field<std::string>>& texts, std::string const& text);
+
     QvData::Container& getInputs() { return m_inputs; }
 
     QvData::Container const& getInputs() const { return m_inputs; }
@@ -120,6 +124,9 @@ public:
     std::int32_t mOutputIsConnected = 0;
 
 private:
+    // Made for long lists only.
+    std::unique_ptr<QvSim::TextIndex> m_errorIndex;
+    std::unique_ptr<QvSim::TextIndex> m_informationIndex;
     QvData::FieldArray<QvData::Field<std::string>> m_errors;
     QvData::FieldArray<QvData::Field<std::string>> m_informations;
     QvData::Container m_inputs;

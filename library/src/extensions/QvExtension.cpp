@@ -90,18 +90,6 @@ QvData::FieldBase* appendText(Texts& texts, std::string const& text)
     return setText(texts, index, text);
 }
 
-/// Answers false for a text that the list has already.
-bool addText(Texts& texts, std::string const& text)
-{
-    for (auto const* const item : texts.items()) {
-        if (item->getValue() == text) {
-            return false;
-        }
-    }
-    appendText(texts, text);
-    return true;
-}
-
 template <class Matches>
 void removeTextsIf(Texts& texts, Matches const& matches)
 {
@@ -377,9 +365,10 @@ void QvExtension::addError(std::string const& text, bool log)
     }
     {
         std::lock_guard const lock(m_errorLock);
-        if (!addText(m_fields->getErrors(), text)) {
+        if (m_fields->_hasText(m_fields->getErrors(), text)) {
             return;
         }
+        appendText(m_fields->getErrors(), text);
     }
     if (log) {
         Qv::LogWarn("%s: %s\n", getName().c_str(), text.c_str());
@@ -468,9 +457,10 @@ void QvExtension::addInfo(std::string const& text, bool log)
     }
     {
         std::lock_guard const lock(m_infoLock);
-        if (!addText(m_fields->getInformations(), text)) {
+        if (m_fields->_hasText(m_fields->getInformations(), text)) {
             return;
         }
+        appendText(m_fields->getInformations(), text);
     }
     if (log) {
         Qv::LogInfo("%s: %s\n", getName().c_str(), text.c_str());

@@ -4,6 +4,7 @@
 #include "Qv/QvConnectionBase.h"
 #include "QvData/NotificationScope.h"
 #include "QvPlatform/Log.h"
+#include "TextIndex.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/MissingFields.h"
@@ -11,6 +12,7 @@
 #include "objects/QvObject.h"
 #include "objects/QvRestrictedCharacters.h"
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -41,6 +43,8 @@ QvInputOutputContainer::~QvInputOutputContainer()
     // Fields that leave the tree from now on must not be remembered.
     _setExtensionIsAccumulatingNotifications(false);
     leaveSorter();
+    m_errorIndex = nullptr;
+    m_informationIndex = nullptr;
 }
 
 QvExtension* QvInputOutputContainer::getOwnerExtension() const
@@ -83,11 +87,31 @@ void QvInputOutputContainer::onNameChanged()
 
 void QvInputOutputContainer::_notifyChanged(FieldBase const& source) const
 {
+    // Another thread may be making the index: only changes of the list itself, which come under its lock, look at it.
+    if ((&source == &m_errors || source.getParent() == &m_errors) && m_errorIndex) {
+        m_errorIndex->onChanged(source);
+    } else if ((&source == &m_informations || source.getParent() == &m_informations) && m_informationIndex) {
+        m_informationIndex->onChanged(source);
+    }
     QvData::NotificationScope const scope(this, &source);
     Container::_notifyChanged(source);
     if (scope.goesOn() && _isExtensionAccumulatingNotifications()) {
         addPending(m_pendingActivation, source);
     }
+}
+
+bool QvInputOutputContainer::_hasText(QvData::FieldArray<QvData::Field<std::string>>& texts, std::string const& text)
+{
+    constexpr std::size_t kFewTexts = 32;
+    if (texts.size() <= kFewTexts) {
+        auto const& items = texts.items();
+        return std::any_of(items.begin(), items.end(), [&](auto const* item) { return item->getValue() == text; });
+    }
+    auto& index = &texts == &m_errors ? m_errorIndex : m_informationIndex;
+    if (!index) {
+        index = std::make_unique<QvSim::TextIndex>(texts);
+    }
+    return index->contains(text);
 }
 
 void QvInputOutputContainer::_notifyPropertyChangedToParents(FieldBase const& source) const

@@ -10,6 +10,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstddef>
+#include <functional>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -147,6 +149,61 @@ TEST(QvExtension, ListsEachErrorOnce)
 
     extension->addInfo("ready", false);
     EXPECT_EQ(extension->getAllInfos(false), "ready\n");
+}
+
+/// Long lists are not searched for each new text.
+TEST(QvExtension, ALongListKeepsEachErrorOnceWhateverOthersDoToIt)
+{
+    constexpr std::size_t kCount = 100;
+    auto const extension = makeExtension();
+    auto& errors = extension->getFieldsContainer()->getErrors();
+    auto const add = [&](std::string const& text) {
+        std::size_t const before = errors.size();
+        extension->addError(text, false);
+        return errors.size() > before;
+    };
+    struct Change
+    {
+        char const* name;
+        std::function<void()> make;
+        std::string gone;
+        std::string present;
+    };
+    Change const changes[] = {
+        {"written", [&] { errors[5] = "other"; }, "5", "other"},
+        {"last one written", [&] { errors[kCount - 1] = "other"; }, "99", "other"},
+        {"removed", [&] { errors.remove(std::size_t(5)); }, "5", "99"},
+        {"replaced by one at the end",
+            [&] {
+                errors.remove(std::size_t(5));
+                errors.add() = "other";
+            },
+            "5", "other"},
+        {"inserted", [&] { *errors.insert(std::size_t(5)) = "other"; }, "new", "other"},
+        {"taken and given back elsewhere",
+            [&] {
+                auto* const text = errors.take(std::size_t(5));
+                *text = "other";
+                errors.give(text, std::size_t(7));
+            },
+            "5", "other"},
+        {"cleared", [&] { errors.clear(); }, "5", "5"},
+    };
+    // An extension that rests in a simulation calls no observers.
+    for (bool const rests : {false, true}) {
+        extension->getFieldsContainer()->setApplicationModeIsEditing(!rests);
+        for (Change const& change : changes) {
+            SCOPED_TRACE(std::string(change.name) + (rests ? ", at rest" : ""));
+            extension->clearErrors();
+            for (std::size_t i = 0; i < kCount; ++i) {
+                ASSERT_TRUE(add(std::to_string(i)));
+            }
+            ASSERT_FALSE(add("99"));
+            change.make();
+            EXPECT_TRUE(add(change.gone));
+            EXPECT_FALSE(add(change.present));
+        }
+    }
 }
 
 /// As one does that shows each error and has it go.
