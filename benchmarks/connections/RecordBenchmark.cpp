@@ -14,8 +14,8 @@
 using QvData::Field;
 using QvSim::QvExtension;
 
-/// One Connections extension with thousands of records. Two things take longer among more: a new record is compared
-/// with the others, and elements that leave an array from its front (records, error texts) have the rest renamed.
+/// One Connections extension with thousands of records. One thing takes longer among more: elements that leave an array
+/// from its front (records, error texts) have the rest renamed.
 namespace {
 
 /// Two extensions of an object with their outputs and inputs connected one by one.

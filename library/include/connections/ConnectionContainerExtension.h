@@ -9,6 +9,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
+#include <unordered_map>
 
 namespace QvContent {
 
@@ -49,8 +51,15 @@ public:
     QvData::FieldArray<ConnectionContainerData>& getConnections() { return m_connections; }
 
 private:
+    void updateIndex();
+    ConnectionContainerData const* findRecord(QvData::FieldBase const& source, QvData::FieldBase const& sink);
+
     QvData::FieldArray<ConnectionContainerData> m_connections;
     Qv::QvSmartPtr<ConnectionHierarchyValidator> m_validator;
+    /// The first records of the array by the hash of their sinks. Valid until one of them clears the flag; those behind
+    /// join when somebody searches.
+    std::unordered_multimap<std::size_t, ConnectionContainerData const*> m_recordsBySink;
+    std::shared_ptr<bool> m_isIndexValid;
 };
 
 } // namespace QvContent

@@ -24,11 +24,39 @@ enum eError : int
 ConnectionContainerData::ConnectionContainerData(Qv::QvID const& id, QvData::Container* parent)
     : ConnectionData(id, parent)
 {
+    // The index has to hear of a new sink also while the extension rests.
+    _setAlwaysCallObservers(m_sinkExtension, true);
+    _setAlwaysCallObservers(m_sinkField, true);
 }
 
 ConnectionContainerData::~ConnectionContainerData()
 {
+    leaveIndex();
     _removeError();
+}
+
+void ConnectionContainerData::_notifyChanged(QvData::FieldBase const& source) const
+{
+    if (&source == &m_sinkExtension || &source == &m_sinkField) {
+        leaveIndex();
+    }
+    ConnectionData::_notifyChanged(source);
+}
+
+void ConnectionContainerData::_notifyPropertyChangedToParents(QvData::FieldBase const& source) const
+{
+    if (&source == this) {
+        leaveIndex();
+    }
+    ConnectionData::_notifyPropertyChangedToParents(source);
+}
+
+void ConnectionContainerData::leaveIndex() const
+{
+    if (m_isIndexValid) {
+        *m_isIndexValid = false;
+        m_isIndexValid = nullptr;
+    }
 }
 
 bool ConnectionContainerData::_canCreateConnection(QvData::FieldBase* source, QvData::FieldBase* sink) const

@@ -10,6 +10,10 @@
 #include "objects/ExtensionTree.h"
 #include "objects/QvObject.h"
 
+#include <algorithm>
+#include <functional>
+#include <string>
+
 namespace QvContent {
 
 QvSim::QvFactoryKey const ConnectionContainerExtension::kFactoryKey{
@@ -27,6 +31,11 @@ bool canHaveSize(QvData::FieldArrayBase& array, std::size_t size)
     unsigned int minimum = 0;
     unsigned int maximum = 0;
     return !array.getSizeField().getValidRange(minimum, maximum) || (size >= minimum && size <= maximum);
+}
+
+std::size_t hashSink(QvSim::QvExtension const* extension, std::string const& path)
+{
+    return std::hash<std::string>()(path) * 31 + std::hash<QvSim::QvExtension const*>()(extension);
 }
 
 } // namespace
@@ -117,28 +126,46 @@ void ConnectionContainerExtension::onLoaded(std::istream&, int)
     }
 }
 
+void ConnectionContainerExtension::updateIndex()
+{
+    if (!m_isIndexValid || !*m_isIndexValid || m_recordsBySink.size() > m_connections.size()) {
+        m_recordsBySink.clear();
+        m_isIndexValid = std::make_shared<bool>(true);
+    }
+    for (std::size_t i = m_recordsBySink.size(); i < m_connections.size(); ++i) {
+        ConnectionContainerData& record = m_connections[i];
+        m_recordsBySink.emplace(hashSink(record.getSinkExtension(), record["Sink Field"].toString()), &record);
+        record._setIndexFlag(m_isIndexValid);
+    }
+}
+
+ConnectionContainerData const* ConnectionContainerExtension::findRecord(
+    QvData::FieldBase const& source, QvData::FieldBase const& sink)
+{
+    updateIndex();
+    auto const [first, last] = m_recordsBySink.equal_range(hashSink(sink.getOwnerExtension(), sink.getPath()));
+    auto const found = std::find_if(first, last,
+        [&](auto const& entry) { return entry.second->getSink() == &sink && entry.second->getSource() == &source; });
+    return found != last ? found->second : nullptr;
+}
+
 std::uint32_t ConnectionContainerExtension::create(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback)
 {
-    auto const count = static_cast<std::uint32_t>(m_connections.size());
-    QvSim::QvExtension const* const sinkExtension = sink ? sink->getOwnerExtension() : nullptr;
-    for (std::uint32_t i = 0; source && sink && i < count; ++i) {
-        ConnectionContainerData const& record = m_connections[i];
-        // The sink tells most records apart, and most sinks their extension.
-        if (record.getSinkExtension() == sinkExtension && record.getSink() == sink && record.getSource() == source) {
-            if (record.isFeedback() != feedback) {
-                Qv::LogDebug(
-                    "ConnectionContainerExtension::create: connection between %s and %s already exits, but the "
-                    "feedback flag is different.\n",
-                    source->getID().str(), sink->getID().str());
-            }
-            return i;
+    if (ConnectionContainerData const* const record = source && sink ? findRecord(*source, *sink) : nullptr) {
+        if (record->isFeedback() != feedback) {
+            Qv::LogDebug("ConnectionContainerExtension::create: connection between %s and %s already exits, but the "
+                         "feedback flag is different.\n",
+                source->getID().str(), sink->getID().str());
         }
+        auto const& records = m_connections.items();
+        return static_cast<std::uint32_t>(std::find(records.begin(), records.end(), record) - records.begin());
     }
     if (!Qv::QvConnection::areFieldsCompatible(source, sink)) {
         return kInvalidIndex;
     }
+    auto const index = static_cast<std::uint32_t>(m_connections.size());
     m_connections.add().set(source, sink, feedback);
-    return count;
+    return index;
 }
 
 bool ConnectionContainerExtension::destroy(std::size_t index)

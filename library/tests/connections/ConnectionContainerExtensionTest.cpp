@@ -85,6 +85,36 @@ TEST_F(ConnectionContainerTest, ARecordKeepsItsFieldsConnected)
     EXPECT_FALSE(isConnected(*m_in));
 }
 
+TEST_F(ConnectionContainerTest, FindsARecordByItsSinkWhateverOthersDoToIt)
+{
+    Field<int> other("other", 0, m_second->getInputContainer());
+    Field<int> third("third", 0, m_second->getInputContainer());
+    auto& records = m_connections.getConnections();
+    // An extension that rests in a simulation calls no observers.
+    for (bool const rests : {false, true}) {
+        SCOPED_TRACE(rests);
+        m_node->getFieldsContainer()->setApplicationModeIsEditing(!rests);
+        records.clear();
+        ASSERT_EQ(m_connections.create(m_out.get(), m_in.get(), false), 0u);
+        ASSERT_EQ(m_connections.create(m_out.get(), &other, false), 1u);
+        ASSERT_EQ(m_connections.create(m_out.get(), m_in.get(), false), 0u);
+
+        records[0].setSink(&third);
+        EXPECT_EQ(m_connections.create(m_out.get(), &third, false), 0u);
+        EXPECT_EQ(m_connections.create(m_out.get(), m_in.get(), false), 2u);
+        records.move(std::size_t(0), std::size_t(2));
+        EXPECT_EQ(m_connections.create(m_out.get(), &third, false), 2u);
+        EXPECT_EQ(m_connections.create(m_out.get(), &other, false), 0u);
+
+        std::unique_ptr<ConnectionContainerData> const taken(records.take(std::size_t(0)));
+        records.add().set(m_out.get(), nullptr, false);
+        EXPECT_EQ(m_connections.create(m_out.get(), &other, false), 3u);
+        m_connections.destroy(0);
+        EXPECT_EQ(m_connections.create(m_out.get(), &third, false), 0u);
+        EXPECT_EQ(m_connections.create(m_out.get(), m_in.get(), false), 3u);
+    }
+}
+
 TEST_F(ConnectionContainerTest, RefusesWhatCannotConvert)
 {
     QvData::Vector<int> vector("v", m_first->getOutputContainer());
