@@ -101,7 +101,7 @@ private:
     /// Carries out what this configuration asks for.
     friend class ConfigurationsState;
 
-    bool isActive() const { return m_isBeingActivated || m_activated.getValue(); }
+    bool isActive() const { return m_isApplied || m_activated.getValue(); }
 
     void _onConfigurationContainerAdded(ConfigurationContainer& container);
     void _onConfigurationContainerRemoved(ConfigurationContainer& container);
@@ -118,7 +118,8 @@ private:
     mutable Qv::QvArray<ReferencedExtension> m_referencedExtensions;
     mutable bool m_referencesChanged = true;
     QvData::DelegateConnection m_referencesObserver;
-    bool m_isBeingActivated = false;
+    /// From the start of an activation to that of the deactivation.
+    bool m_isApplied = false;
 };
 
 } // namespace QvContent

@@ -144,7 +144,12 @@ std::pair<ConfigurationContainer*, std::size_t> Configuration::_remove(QvExtensi
         std::distance(references.begin(), std::find(references.begin(), references.end(), _findExtension(extension))));
     ConfigurationContainer* const removed = m_extensionConfigurations.take(index);
     if (removed) {
-        _onConfigurationContainerRemoved(*removed);
+        // The caller gets what was recorded, whoever fails.
+        try {
+            _onConfigurationContainerRemoved(*removed);
+        } catch (...) {
+            Qv::LogErrorNoThrow("Configuration: an observer failed when '%s' lost a reference.\n", getName().c_str());
+        }
     }
     return {removed, index};
 }
@@ -428,6 +433,7 @@ void Configuration::onSynchronized(QvSim::IExtension const& definition)
                 [&] { reference->unapply(*extension->getInputContainer(), *extension->getParameterContainer()); });
         }
     }
+    m_isApplied = false;
     steps.run([&] { m_activated = false; });
     if (m_state) {
         m_state->onReferencesChanged(this);

@@ -33,11 +33,7 @@ void ConfigurationsState::onAddConfiguration(Configuration* configuration)
     configuration->m_state = this;
     mConfigurations.emplace(configuration);
     configuration->_enableObservers(mEditing);
-    if (configuration->isActive()) {
-        for (ConfigurationContainer* const reference : configuration->m_extensionConfigurations.items()) {
-            reference->_resume();
-        }
-    }
+    resume(*configuration);
     clearRequests(configuration);
     onReferencesChanged(configuration);
 
@@ -51,6 +47,16 @@ void ConfigurationsState::onAddConfiguration(Configuration* configuration)
         steps.run([&] { processRequests(true); });
     }
     steps.finish();
+}
+
+/// Data that come from elsewhere may say that it is active: then the extensions have come with the changes.
+void ConfigurationsState::resume(Configuration& configuration)
+{
+    if (configuration.m_activated.getValue() && !std::exchange(configuration.m_isApplied, true)) {
+        for (ConfigurationContainer* const reference : configuration.m_extensionConfigurations.items()) {
+            reference->_resume();
+        }
+    }
 }
 
 void ConfigurationsState::onRemoveConfiguration(Configuration* configuration)
@@ -183,7 +189,7 @@ ConfigurationErrors ConfigurationsState::activate(Configuration* configuration)
     configuration->m_errors = canActivate(configuration);
     Qv::AllSteps steps;
     if (configuration->m_errors.empty() && !configuration->isActive()) {
-        Qv::FlagGuard const beingActivated(configuration->m_isBeingActivated);
+        configuration->m_isApplied = true;
         forEachReference(
             *configuration, steps, [&](Reference const& reference) { activateReference(*configuration, reference); });
         // It may have left the content.
@@ -201,7 +207,7 @@ void ConfigurationsState::deactivate(Configuration* configuration)
     QvSim::QvSmartInterface<Configuration> const held(configuration);
     Qv::AllSteps steps;
     if (configuration->isActive()) {
-        configuration->m_isBeingActivated = false;
+        configuration->m_isApplied = false;
         steps.run([&] { configuration->m_activated = false; });
         forEachReference(
             *configuration, steps, [&](Reference const& reference) { deactivateReference(*configuration, reference); });
@@ -325,6 +331,7 @@ void ConfigurationsState::updateReferences(Configuration& configuration)
     if (!isInContent(configuration)) {
         return;
     }
+    resume(configuration);
     Qv::AllSteps steps;
     if (configuration.isActive()) {
         configuration.m_errors.clear();

@@ -23,8 +23,8 @@ namespace QvContent {
 /// configuration switches that one through the same field.
 ///
 /// The configuration module makes it, and each configuration in the content holds it. Belongs to the simulation thread.
-/// Whatever happens here is heard by others, who may change every configuration and send any of them away: see each
-/// step's look at what it still finds. What they throw reaches the caller when all is done.
+/// Others hear of every step, and may change or send away any configuration: the next step goes by what it finds then.
+/// What they throw reaches the caller when all is done.
 class ConfigurationsState : public Qv::QvRefCount
 {
 public:
@@ -85,11 +85,11 @@ public:
 private:
     using Use = ListedExtensions::Use;
     using Reference = QvData::Reference<ConfigurationContainer>;
-
     using ExtensionsByAction = std::map<eConfigurationAction, std::set<QvSim::QvExtension*>>;
 
     // ConfigurationsState.cpp
 
+    void resume(Configuration& configuration);
     void _enableObservers();
     void refuseRequests();
     void processTurn(Qv::AllSteps& steps);

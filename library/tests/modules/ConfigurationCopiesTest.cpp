@@ -1,6 +1,7 @@
 #include "ConfiguredApplication.h"
 #include "TemporaryFolder.h"
 #include "archives/QvArchive.h"
+#include "distribution/ExtensionBroadcasterImplementation.h"
 #include "extensions/RegisterType.h"
 #include "files/QvObjectSerializer.h"
 
@@ -89,6 +90,26 @@ TEST_F(ConfigurationCopiesTest, AFileKeepsWhatWasRecorded)
             expectToWork(site, isActive);
             m_application->remove(site.site.get());
         }
+    }
+}
+
+TEST_F(ConfigurationCopiesTest, AnotherProcessGetsWhatWasRecorded)
+{
+    QvSim::ExtensionBroadcasterImplementation broadcaster(m_application.get());
+    Site site = makeSite();
+    for (bool const isActive : {true, false}) {
+        activate(site.night, isActive);
+        auto const data = broadcaster._getPushData(site.night);
+        site.site->remove(site.night);
+        site.night = {};
+        if (isActive) {
+            // There the extension has the changes, too.
+            site.pump->speed = 2;
+            site.pump->size = 2;
+        }
+        site.night = Configuration(broadcaster._processPushEvent(data));
+        ASSERT_TRUE(site.night.get());
+        expectToWork(site, isActive);
     }
 }
 

@@ -1,8 +1,7 @@
 #include "ConfiguredApplication.h"
 
+#include <stdexcept>
 #include <string>
-#include <utility>
-#include <vector>
 
 using QvContent::ConfigurationErrors;
 using QvSim::eApplicationMode;
@@ -145,6 +144,23 @@ TEST_F(ConfigurationTest, BringsARemovedReferenceBackOnce)
     m_night->removeReference(other.extension);
     EXPECT_TRUE(m_night->restoreReference(last).empty());
     EXPECT_EQ(referenceNames(), "Third ");
+}
+
+TEST_F(ConfigurationTest, KeepsWhatWasRecordedWhenAnObserverFails)
+{
+    record(m_night, m_pump, 2);
+    activate(m_night);
+    auto const observer =
+        m_pump->speed.addObserver([](QvData::FieldBase const&) { throw std::runtime_error("observer"); });
+    auto const handle = m_night->removeReference(m_pump.extension);
+    EXPECT_EQ(m_pump.speed(), 0);
+    EXPECT_EQ(m_pump->size.getValue(), 0);
+    EXPECT_THROW(m_night->restoreReference(handle), std::runtime_error);
+    EXPECT_EQ(m_pump.speed(), 2);
+    EXPECT_EQ(m_pump->size.getValue(), 2);
+    observer.destroy();
+    activate(m_night, false);
+    EXPECT_EQ(m_pump.speed(), 0);
 }
 
 TEST_F(ConfigurationTest, ChangesWhatHappensToAnExtension)

@@ -2,8 +2,8 @@
 #include "QvData/ContainerDiff.h"
 #include "QvData/FieldUtilities.h"
 #include "objects/QvContentDispatcher.h"
+#include "stations/QvSeat.h"
 
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -129,7 +129,6 @@ TEST_F(ConfigurationsStateTest, ExtensionsStayOutAsLongAsOneConfigurationWantsIt
         configuration->addReference(m_pump.extension, Action::kRemoveOnActivation);
         configuration->addReference(spare.extension, Action::kAddOnActivation);
     }
-    Qv::QvSmartPtr<QvSim::QvContentDispatcher> const seat(new QvSim::QvContentDispatcher);
     EXPECT_TRUE(isPresent(m_pump));
     EXPECT_FALSE(isPresent(spare));
     m_day->removeReference(spare.extension);
@@ -145,6 +144,25 @@ TEST_F(ConfigurationsStateTest, ExtensionsStayOutAsLongAsOneConfigurationWantsIt
     m_application->remove(m_night);
     EXPECT_TRUE(isPresent(m_pump));
     EXPECT_TRUE(isPresent(spare));
+}
+
+/// Whenever the seat comes.
+TEST_F(ConfigurationsStateTest, ExtensionsStayOutOfSeatsToo)
+{
+    for (auto const& configuration : {m_day, m_night}) {
+        configuration->addReference(m_pump.extension, Action::kAddOnActivation);
+    }
+    std::vector<Qv::QvSmartPtr<QvSim::QvExtension>> seats;
+    for (bool const isActive : {false, true, false}) {
+        activate(m_day, isActive);
+        seats.emplace_back(new QvSim::QvExtension);
+        new QvSim::QvSeat(seats.back().get());
+        m_application->add(seats.back().get());
+        for (auto const& seat : seats) {
+            auto const* const dispatcher = QvSim::implementationAs<QvSim::QvSeat>(seat.get())->getContentDispatcher();
+            EXPECT_EQ(dispatcher->getIgnoreCount(m_pump), isActive ? 0u : 1u);
+        }
+    }
 }
 
 TEST_F(ConfigurationsStateTest, OutsideEditingModeRequestsWait)
