@@ -4,6 +4,7 @@
 #include "FixedRecord.h"
 #include "Qv/ByteWriter.h"
 #include "QvData/Container.h"
+#include "extensions/QvExtension.h"
 
 #include <algorithm>
 #include <sstream>
@@ -19,7 +20,12 @@ constexpr char kNoValue[16 * sizeof(double)] = {};
 } // namespace
 
 ReplicatedFields::ReplicatedFields() = default;
-ReplicatedFields::~ReplicatedFields() = default;
+ReplicatedFields::~ReplicatedFields()
+{
+    for (auto const& [key, extension] : mExtensionFields) {
+        extension.observer.destroy();
+    }
+}
 
 void ReplicatedFields::FieldInfo::notifyDeleted()
 {
@@ -48,8 +54,11 @@ void ReplicatedFields::_addField(QvData::FieldBase const& field, RawID const& ex
 void ReplicatedFields::enter(FieldInfo& info, RawID const& key)
 {
     info.mKey = key;
-    info.mPath = ExtensionFieldPath(*info.get());
     Extension& extension = mExtensionFields[key];
+    if (!extension.observer.isRegistered()) {
+        extension.observer = info.get()->getOwnerExtension()->addPropertyObserver(
+            [this, key, &extension](QvData::FieldBase const&) { change(key, extension); });
+    }
     if (info.extension != &extension) {
         if (info.record) {
             info.record->field = nullptr;
@@ -127,6 +136,7 @@ bool ReplicatedFields::update()
         Extension& extension = entry->second;
         m_extensionCount -= extension.records.empty() ? 0 : 1;
         if (extension.fields.empty()) {
+            extension.observer.destroy();
             mExtensionFields.erase(entry);
             continue;
         }
@@ -178,6 +188,9 @@ void ReplicatedFields::makeRecords(Extension& extension) const
     };
     bool const hasContainers = std::ranges::any_of(extension.fields, isContainer);
 
+    for (FieldInfo* const info : extension.fields) {
+        info->mPath = ExtensionFieldPath(*info->get());
+    }
     // Receivers tell the fields of an extension apart by their hashes: of several with the same one the first stays.
     std::ranges::stable_sort(extension.fields, {}, [](FieldInfo const* info) { return info->mPath.m_hash; });
     extension.records.clear();

@@ -47,6 +47,8 @@ public:
         std::string image;
         /// Those that have come in, and some that have left since the last update.
         std::vector<FieldInfo*> fields;
+        /// Hears of new names.
+        QvData::DelegateConnection observer;
         bool isChanged = false;
     };
 

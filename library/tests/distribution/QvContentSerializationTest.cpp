@@ -94,6 +94,23 @@ TEST_F(QvContentSerializationTest, SlavesFollowTheMaster)
     }
 }
 
+TEST_F(QvContentSerializationTest, FieldsKeepTheirValuesUnderNewNames)
+{
+    auto const flows = addFlow();
+    exchange();
+    for (FieldBase* const flow : flows) {
+        EXPECT_TRUE(flow->setID("stream"));
+    }
+    flows[0]->setValue(5);
+    exchange();
+    EXPECT_EQ(valuesOf(flows), Values(3, 5));
+    // One that comes late knows the new name only.
+    Side late(QvContentSerialization::kSlave, m_application.get());
+    FieldBase const& flow = late.addFeeding(late.add("pump"), "stream", Types::kIntegerType);
+    transfer(m_sides[0], late);
+    EXPECT_EQ(flow.toInteger(), 5);
+}
+
 TEST_F(QvContentSerializationTest, FieldsThatFeedOthersAreSentAsLongAsTheyDo)
 {
     struct Local : IExtension, ILocalExtension

@@ -49,6 +49,14 @@ struct Tank : QvSim::IExtension, QvSim::IAutoManaged
     QvData::Vector<double> shownSurface;
 };
 
+void registerTypes()
+{
+    TestContent::registerTypes();
+    if (!QvSim::QvExtensionFactory::isValid(Tank::kKey)) {
+        QvSim::registerType<QvExtension, Tank>(Tank::kKey);
+    }
+}
+
 template <class Visit>
 void visitTanks(QvSim::QvApplication const& application, Visit const& visit)
 {
@@ -137,8 +145,7 @@ private:
 
 TEST(Replication, AllProcessesEndWithTheSameContent)
 {
-    QvSim::registerType<QvExtension, Tank>(Tank::kKey);
-    TestContent::registerTypes();
+    registerTypes();
     constexpr int kSlaves = 3;
     std::array<Milestone, kSlaves + 1> follows;
     Milestone isOver;
@@ -191,4 +198,35 @@ TEST(Replication, AllProcessesEndWithTheSameContent)
     Process const next([&] { follow(2, follows[kSlaves]); });
     follows[kSlaves].wait();
     isOver.reach();
+}
+
+TEST(Replication, AValueArrivesWithItsFrame)
+{
+    registerTypes();
+    Milestone isOver;
+    Process const master([&] {
+        Member member(eCommunicationModel::kMaster);
+        Director const director(*member.application);
+        member.runUntil([&] {
+            visitTanks(*member.application, [&](std::string const&, Tank& tank) {
+                tank.level = static_cast<int>(member.application->getFrame()) + 1;
+            });
+            return isOver.isReached();
+        });
+    });
+    Process const slave([&] {
+        Member member(eCommunicationModel::kSlave);
+        int frame = 0;
+        int comparisons = 0;
+        member.runUntil([&] {
+            if (std::exchange(frame, static_cast<int>(member.application->getFrame())) != frame) {
+                visitTanks(*member.application, [&](std::string const&, Tank& tank) {
+                    EXPECT_EQ(tank.level.getValue(), frame);
+                    ++comparisons;
+                });
+            }
+            return comparisons > 300;
+        });
+        isOver.reach();
+    });
 }
