@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <stdexcept>
 #include <string>
 
 using namespace QvData;
@@ -77,6 +78,16 @@ TEST_F(ContainerDiffTest, AppliesTheOtherEntriesWhenOneFails)
     m_diff.diff(m_old, m_new);
     m_old.removeField("gone");
     EXPECT_FALSE(m_diff.apply(m_old));
+    EXPECT_TRUE(m_old.isEqual(m_new));
+}
+
+TEST_F(ContainerDiffTest, AppliesEverythingWhenAnObserverFails)
+{
+    addNumber(m_new, "last", 1);
+    addNumber(m_old, "last", 2);
+    m_diff.diff(m_old, m_new);
+    m_old["group"]["changed"].addObserver([](FieldBase const&) { throw std::runtime_error("observer"); });
+    EXPECT_THROW(m_diff.apply(m_old), std::runtime_error);
     EXPECT_TRUE(m_old.isEqual(m_new));
 }
 
