@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstring>
+#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -15,10 +16,11 @@ namespace {
 class TextTable
 {
 public:
-    /// The size has to be a power of two.
-    explicit TextTable(std::size_t size)
+    /// The size has to be a power of two. The former table stays: somebody may still look into it.
+    TextTable(std::size_t size, TextTable const* former)
         : m_numbers(size)
         , m_texts(size)
+        , m_former(former)
     {
     }
 
@@ -54,7 +56,7 @@ public:
 
     TextTable* makeLarger() const
     {
-        auto* const larger = new TextTable(m_texts.size() * 2);
+        auto* const larger = new TextTable(m_texts.size() * 2, this);
         for (std::size_t slot = 0; slot < m_texts.size(); ++slot) {
             larger->add(m_numbers[slot], m_texts[slot]);
         }
@@ -73,9 +75,9 @@ private:
     std::vector<std::atomic<int>> m_numbers;
     std::vector<char const*> m_texts;
     std::size_t m_count = 0;
+    std::unique_ptr<TextTable const> const m_former;
 };
 
-/// Tables that became too small stay: somebody may still look into one.
 constinit std::atomic<TextTable*> sTexts = nullptr;
 
 char const* findText(int value)
@@ -90,7 +92,7 @@ void addText(int value, char const* text)
     constexpr std::size_t kFirstSize = 4096;
     TextTable* texts = sTexts;
     if (!texts || texts->isHalfFull()) {
-        texts = texts ? texts->makeLarger() : new TextTable(kFirstSize);
+        texts = texts ? texts->makeLarger() : new TextTable(kFirstSize, nullptr);
     }
     texts->add(value, text);
     sTexts.store(texts, std::memory_order_release);
