@@ -4,6 +4,7 @@
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
 #include "connections/ConnectionHierarchyValidator.h"
+#include "connections/ConnectionRecords.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvWeakInterface.h"
 #include "extensions/TypeUuids.h"
@@ -74,9 +75,7 @@ void ConnectionContainerExtension::onAddToOwner(QvSim::QvObject* owner)
 
 void ConnectionContainerExtension::onRemoveFromOwner(QvSim::QvObject*)
 {
-    for (ConnectionContainerData* const record : m_connections.items()) {
-        record->_destroy();
-    }
+    disconnectRecords(m_connections);
     m_validator = nullptr;
 }
 
@@ -87,11 +86,7 @@ void ConnectionContainerExtension::onSynchronized(QvSim::IExtension const&)
 
 void ConnectionContainerExtension::_refreshConnections()
 {
-    // The values that this moves have observers, which may end us.
-    Qv::QvWeakPtr<QvSim::QvExtension> const self(getProxy());
-    for (std::size_t i = 0; self && i < m_connections.size(); ++i) {
-        m_connections[i]._onUpdateConnection();
-    }
+    refreshRecords(m_connections);
 }
 
 void ConnectionContainerExtension::onLoading(QvData::Container& data, int version)
@@ -117,13 +112,7 @@ void ConnectionContainerExtension::onLoading(QvData::Container& data, int versio
 
 void ConnectionContainerExtension::onLoaded(std::istream&, int)
 {
-    for (std::size_t i = 0; i < m_connections.size();) {
-        if (m_connections[i].restoreConnection()) {
-            ++i;
-        } else {
-            m_connections.remove(i);
-        }
-    }
+    restoreRecords(m_connections);
 }
 
 void ConnectionContainerExtension::updateIndex()

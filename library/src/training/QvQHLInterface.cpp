@@ -5,6 +5,7 @@
 #include "QvData/TransferValueConverter.h"
 #include "application/ApplicationContext.h"
 #include "connections/ConnectionHierarchyValidator.h"
+#include "connections/ConnectionRecords.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvExtensionSorter.h"
 #include "extensions/QvInputOutputContainer.h"
@@ -119,9 +120,7 @@ void QvQHLInterface::onAddToOwner(QvObject* owner)
 
 void QvQHLInterface::onRemoveFromOwner(QvObject*)
 {
-    for (ConnectionData* const record : m_connections.items()) {
-        record->_destroy();
-    }
+    QvContent::disconnectRecords(m_connections);
     m_validator = nullptr;
 }
 
@@ -132,32 +131,21 @@ void QvQHLInterface::onLoading(QvData::Container& data, int)
 
 void QvQHLInterface::onLoaded(std::istream&, int)
 {
-    for (std::size_t i = 0; i < m_connections.size();) {
-        if (m_connections[i].restoreConnection()) {
-            ++i;
-        } else {
-            m_connections.remove(i);
-        }
+    if (QvContent::restoreRecords(m_connections)) {
+        _validateFields();
     }
-    _validateFields();
 }
 
 void QvQHLInterface::onSynchronized(IExtension const&)
 {
-    Qv::QvWeakPtr<QvExtension> const self(getProxy());
-    _refreshConnections();
-    if (self) {
+    if (QvContent::refreshRecords(m_connections)) {
         _validateFields();
     }
 }
 
 void QvQHLInterface::_refreshConnections()
 {
-    // The values that this moves have observers, which may end us.
-    Qv::QvWeakPtr<QvExtension> const self(getProxy());
-    for (std::size_t i = 0; self && i < m_connections.size(); ++i) {
-        m_connections[i]._onUpdateConnection();
-    }
+    QvContent::refreshRecords(m_connections);
 }
 
 // Exposed fields

@@ -2,6 +2,7 @@
 
 #include "../application/TestApplication.h"
 #include "../events/InMemoryNetwork.h"
+#include "../events/Tape.h"
 #include "QvPlatform/Clock.h"
 #include "application/QvApplication.h"
 #include "events/EventManagerInternal.h"
@@ -15,12 +16,12 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <functional>
 #include <map>
 #include <new>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 /// Runs a part of a test in several processes, each with an application: one is the master, 0, the others are slaves.
@@ -35,15 +36,16 @@ class JoinedApplications
 public:
     static void run(int count, std::function<void(JoinedApplications&)> const& part)
     {
-        auto* const memory = new (mmap(
-            nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0)) Shared;
+        Tape tape;
+        auto* const memory =
+            new (mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) Shared;
         std::fflush(nullptr);
         std::vector<pid_t> processes;
         for (int self = 0; self < count; ++self) {
             processes.push_back(fork());
             if (processes.back() == 0) {
                 {
-                    JoinedApplications applications(*memory, self);
+                    JoinedApplications applications(*memory, tape, self);
                     part(applications);
                     for (int process = 0; process < count; ++process) {
                         applications.in(process, [&] { applications.m_application = nullptr; });
@@ -134,52 +136,24 @@ public:
 private:
     static constexpr int kMostProcesses = 8;
 
-    struct Record
-    {
-        int sender;
-        std::int32_t event;
-        std::size_t size;
-    };
-
     struct Shared
     {
         std::atomic<int> turn = 0;
         std::atomic<int> ids[kMostProcesses] = {};
-        std::atomic<std::size_t> size = 0;
-        char records[1 << 30];
-
-        void append(Record const& record, void const* bytes)
-        {
-            std::memcpy(records + size, &record, sizeof record);
-            if (record.size > 0) {
-                std::memcpy(records + size + sizeof record, bytes, record.size);
-            }
-            size += sizeof record + record.size;
-        }
-
-        template <class Call>
-        void read(std::size_t& position, Call const& call) const
-        {
-            for (Record record{}; position < size; position += sizeof record + record.size) {
-                std::memcpy(&record, records + position, sizeof record);
-                call(record, records + position + sizeof record);
-            }
-        }
     };
 
     class Channel : public QvSim::QvSharedEventChannel
     {
     public:
-        Channel(Shared& shared, int self)
-            : m_shared(shared)
-            , m_self(self)
-            , m_position(shared.size)
+        explicit Channel(Tape& tape)
+            : m_tape(tape)
+            , m_position(tape.getEnd())
         {
         }
 
         void sendEventImplementation(QvSim::QvSimEvent const& event) override
         {
-            m_shared.append({m_self, event.ID(), event.constData().size()}, event.constData().data());
+            m_tape.write(Tape::kEvent, event.ID(), event.constData().data(), event.constData().size());
         }
 
         void sendEventsImplementation(std::vector<QvSim::QvSimEvent> const& events) override
@@ -191,28 +165,24 @@ private:
 
         void receiveEventsImplementation(std::vector<QvSim::QvSimEvent>& events) override
         {
-            m_shared.read(m_position, [&](Record const& record, char const* bytes) {
-                if (record.sender != m_self) {
-                    events.emplace_back(record.event, "process " + std::to_string(record.sender),
-                        std::vector<std::uint8_t>(bytes, bytes + record.size));
-                }
+            m_tape.read(m_position, [&](Tape::Entry const& entry, std::vector<std::uint8_t> bytes) {
+                events.emplace_back(entry.eventID, std::to_string(entry.writer), std::move(bytes));
             });
         }
 
-        void loseEvents() { m_position = m_shared.size; }
+        void loseEvents() { m_position = m_tape.getEnd(); }
 
     private:
-        Shared& m_shared;
-        int m_self;
+        Tape& m_tape;
         std::size_t m_position;
     };
 
     class Network : public InMemoryNetworkConfiguration
     {
     public:
-        Network(QvSim::QvExtension* proxy, Shared& shared, int self)
+        Network(QvSim::QvExtension* proxy, Tape& tape)
             : InMemoryNetworkConfiguration(proxy)
-            , m_channel(shared, self)
+            , m_channel(tape)
         {
         }
 
@@ -224,8 +194,9 @@ private:
         Channel m_channel;
     };
 
-    JoinedApplications(Shared& shared, int self)
+    JoinedApplications(Shared& shared, Tape& tape, int self)
         : m_shared(shared)
+        , m_tape(tape)
         , m_self(self)
     {
         m_shared.ids[self] = getpid();
@@ -236,7 +207,7 @@ private:
     void connect()
     {
         Qv::QvSmartPtr<QvSim::QvExtension> const extension(new QvSim::QvExtension);
-        m_network = new Network(extension.get(), m_shared, m_self);
+        m_network = new Network(extension.get(), m_tape);
         m_application->add(extension.get());
     }
 
@@ -252,6 +223,7 @@ private:
     }
 
     Shared& m_shared;
+    Tape& m_tape;
     int const m_self;
     int m_turn = 0;
     std::set<int> m_joined;

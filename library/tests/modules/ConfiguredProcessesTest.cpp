@@ -1,5 +1,6 @@
 #include "ConfiguredApplication.h"
 #include "JoinedProcess.h"
+#include "Processes.h"
 #include "TemporaryFolder.h"
 #include "extensions/RegisterType.h"
 #include "files/QvObjectSerializer.h"
