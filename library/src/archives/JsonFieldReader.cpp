@@ -161,7 +161,7 @@ void json_iarchive::load(QvData::VectorBase& vector)
     load_end(JsonForm::kVector);
 }
 
-/// Observers hear of a new number of elements only.
+/// Observers hear of a new number of elements only, when the elements are there.
 template <class T>
 void json_iarchive::loadDataVector(QvData::Vector<T>& vector, char const* tag)
 {
@@ -171,11 +171,10 @@ void json_iarchive::loadDataVector(QvData::Vector<T>& vector, char const* tag)
     Qv::QvArray<T> elements;
     load_override(elements);
     load_end(tag);
-    QvData::NotificationScope const scope(&vector);
-    vector.resize(elements.size());
-    if (scope.goesOn()) {
-        std::size_t const count = std::min(vector.size(), elements.size());
-        std::move(elements.begin(), elements.begin() + count, static_cast<T*>(vector.getRawMemory()));
+    if (elements.size() == vector.size()) {
+        std::move(elements.begin(), elements.end(), static_cast<T*>(vector.getRawMemory()));
+    } else {
+        vector.setElements(elements);
     }
 }
 

@@ -9,6 +9,7 @@
 #include <boost/archive/detail/basic_pointer_iserializer.hpp>
 #include <boost/serialization/extended_type_info.hpp>
 
+#include <new>
 #include <utility>
 
 /// How input archives read objects and pointers: the bodies of LoadedObjects, for the source files of the archives.
@@ -154,6 +155,9 @@ void* LoadedObjects::create(Archive& archive, std::size_t classID, TypeInfo cons
         m_objects.resize(first);
         if (leave()) {
             info.serializer->destroy(object);
+        } else {
+            // Its constructor has failed.
+            ::operator delete(object);
         }
         throw;
     }

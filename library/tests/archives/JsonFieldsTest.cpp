@@ -7,6 +7,8 @@
 #include <gmock/gmock.h>
 
 #include <functional>
+#include <numeric>
+#include <vector>
 
 using namespace QvData;
 using boost::archive::json_iarchive;
@@ -131,4 +133,16 @@ TEST(JsonFields, DocumentsMakeTheFieldsThatTheyHold)
         EXPECT_EQ(make(R"({"x": {"Vector": )" + std::string(value) + "}}"),
             "JSONInArchive trying to read invalid JSON data in car.");
     }
+}
+
+TEST(JsonFields, ObserversOfVectorsSeeTheNewElements)
+{
+    Container car("car", nullptr);
+    Vector<double> vector("v", &car);
+    std::vector<double> sums;
+    vector.addObserver([&](FieldBase const&) {
+        sums.push_back(std::accumulate(vector.getElements().begin(), vector.getElements().end(), 0.0));
+    });
+    read(R"({"v": {"Vector": [1.5, 2]}})", car);
+    EXPECT_THAT(sums, testing::ElementsAre(3.5));
 }

@@ -1,6 +1,7 @@
 #include "../QvData/TestMaterial.h"
 #include "QvData/FieldArray.h"
 #include "QvData/MaterialField.h"
+#include "QvPlatform/Log.h"
 #include "StoredForms.h"
 #include "archives/FieldStorage.h"
 #include "archives/LoadedPointers.h"
@@ -8,6 +9,7 @@
 #include <gmock/gmock.h>
 
 #include <memory>
+#include <stdexcept>
 #include <vector>
 
 using namespace QvData;
@@ -54,6 +56,23 @@ TEST(MaterialFieldStorage, MaterialsAreStoredByName)
     // Nobody knows the material without the plug-in, but files can be written and read.
     plugin = nullptr;
     EXPECT_THAT(storeAndRead("steel"), Each("no material"));
+}
+
+/// While an application runs, an error that is reported throws: out of the constructor of the field here.
+TEST(MaterialFieldStorage, AFieldThatCannotBeMadeLeavesNothingBehind)
+{
+    throughFiles(
+        [](auto& archive) {
+            MaterialField field("f", nullptr);
+            FieldBase* const pointer = &field;
+            archive << make_nvp("f", pointer);
+        },
+        [](auto& archive) {
+            Qv::LogHandler const former =
+                Qv::LogSetHandler([](Qv::eLogLevel, char const* format, va_list) { throw std::runtime_error(format); });
+            EXPECT_THROW(QvPersistence::loadOwned<FieldBase>(archive, "f"), std::runtime_error);
+            Qv::LogSetHandler(former);
+        });
 }
 
 } // namespace
