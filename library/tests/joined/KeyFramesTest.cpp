@@ -111,8 +111,8 @@ TEST_F(JoinedKeyFramesTest, slaveSavesAndRestoresWhatTheMasterHas)
             manager.removeKeyFramesList(
                 "lessons", [&](auto error, auto const&) { isRemoved = error == KeyFrameManager::kNoError; }, 0);
         });
-        runUntil(processes, [&] { return processes.is(0) || isRemoved; });
-        EXPECT_EQ(list->getStatus(), KeyFrameList::kRemoved);
+        runUntil(processes, [&] { return list->getStatus() == KeyFrameList::kRemoved; });
+        processes.in(1, [&] { EXPECT_TRUE(isRemoved); });
     });
 }
 
