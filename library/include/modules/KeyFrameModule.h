@@ -136,6 +136,8 @@ private:
     void answerPathQuestion(QvSim::QvUuid const& question);
     Qv::QvSmartPtr<QvSim::QvSimulationState> captureState() const;
     void invalidatePersistedListsOnPathChange();
+    template <class Call>
+    void notify(Call const& call);
     void notifyGlobalPathChanged(std::string const& path);
     QvSim::QvUuid sendListCommand(int command, std::string const& name) const;
 

@@ -1,5 +1,6 @@
 #include "modules/KeyFrameList.h"
 
+#include "Qv/AllSteps.h"
 #include "Qv/HoldIfOwned.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContextStaticHack.h"
@@ -113,9 +114,11 @@ void KeyFrameList::notify(Call const& call)
 {
     // Those who are registered now hear of it, whatever the others do to the list.
     auto const listeners = m_listeners;
+    Qv::AllSteps steps;
     for (auto const& listener : listeners) {
-        call(*listener);
+        steps.run([&] { call(*listener); });
     }
+    steps.finish();
 }
 
 void KeyFrameList::onKeyFrameResponse(EventData const& data)
@@ -180,11 +183,14 @@ void KeyFrameList::onListResponse(EventData const& data)
             m_path = m_persisted ? answer.path : std::string();
         }
         break;
-    case kListClear:
-        takeStatus(answer.status);
+    case kListClear: {
+        Qv::AllSteps steps;
+        steps.run([&] { takeStatus(answer.status); });
         m_keyFrames.clear();
-        notify([](Listener& listener) { listener.onCleared(); });
+        steps.run([&] { notify([](Listener& listener) { listener.onCleared(); }); });
+        steps.finish();
         return;
+    }
     case kListInvalidated:
         if (isNewStatus) {
             m_keyFrames.clear();

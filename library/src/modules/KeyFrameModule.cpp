@@ -1,6 +1,7 @@
 #include "modules/KeyFrameModule.h"
 
 #include "KeyFrameWorkerThread.h"
+#include "Qv/AllSteps.h"
 #include "Qv/ForEachRemaining.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
@@ -236,9 +237,17 @@ void KeyFrameModule::unregisterListener(KeyFrameManager::Listener* listener)
     m_listeners.erase(std::remove(m_listeners.begin(), m_listeners.end(), listener), m_listeners.end());
 }
 
+template <class Call>
+void KeyFrameModule::notify(Call const& call)
+{
+    Qv::AllSteps steps;
+    Qv::forEachRemaining(m_listeners, [&](auto const& listener) { steps.run([&] { call(*listener); }); });
+    steps.finish();
+}
+
 void KeyFrameModule::notifyGlobalPathChanged(std::string const& path)
 {
-    Qv::forEachRemaining(m_listeners, [&](auto const& listener) { listener->onGlobalPathChanged(path); });
+    notify([&](Listener& listener) { listener.onGlobalPathChanged(path); });
 }
 
 QvSim::EventListener KeyFrameModule::registerKeyFrameRestoredListener(
@@ -449,8 +458,7 @@ void KeyFrameModule::onModuleEvent(EventData const& data)
     } else if (notice.type == kModuleGetPath) {
         answerPathQuestion(notice.uuid);
     } else if (notice.type == kModuleListCreated) {
-        Qv::forEachRemaining(m_listeners,
-            [&](auto const& listener) { listener->onKeyFrameListCreated(notice.listName, notice.persisted); });
+        notify([&](Listener& listener) { listener.onKeyFrameListCreated(notice.listName, notice.persisted); });
     }
 }
 

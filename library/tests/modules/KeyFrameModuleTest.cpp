@@ -280,6 +280,58 @@ TEST_F(KeyFrameModuleTest, saysWhyItRefuses)
     EXPECT_THAT(nextEntries(*diary), ElementsAre("saved 2"));
 }
 
+TEST_F(KeyFrameModuleTest, tellsAllListenersWhenOneFails)
+{
+    struct Failing : Diary
+    {
+        void onKeyFrameSaved(KeyFrameList::eErrorCode, KeyFrame const&) override { Qv::LogError("No picture of it."); }
+
+        void onCleared() override { Qv::LogError("Nothing to show."); }
+
+        void onStatusChanged(KeyFrameList::eStatus) override { Qv::LogError("No colour for this one."); }
+    };
+    struct Paths : KeyFrameManager::Listener
+    {
+        void onKeyFrameListCreated(std::string const& name, bool) override { note(name); }
+
+        void onGlobalPathChanged(std::string const&) override { note("path"); }
+
+        void note(std::string const& what)
+        {
+            heard.push_back(what);
+            Qv::LogError("Nobody may hear of it.");
+        }
+
+        std::vector<std::string> heard;
+    };
+    Qv::QvSmartPtr<Paths> const paths[] = {new Paths, new Paths};
+    for (auto const& listener : paths) {
+        manager().registerListener(listener.get());
+    }
+    lists.push_back(manager().createKeyFrameList("list", false));
+    KeyFrameList& list = *lists.back();
+    Qv::QvSmartPtr<Diary> const failing(new Failing);
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    list.registerListener(failing.get());
+    list.registerListener(diary.get());
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("status 1"));
+    save(list, *diary);
+
+    ListEventData cleared;
+    cleared.command = kListClear;
+    cleared.status = KeyFrameList::kInvalidFolder;
+    cleared.name = "list";
+    (*application)->getApplicationContext().getEventManager()->sendEvent(KeyFrameListEvent, toEventData(cleared));
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("status 3", "cleared"));
+    EXPECT_TRUE(list.getKeyFrames().empty());
+
+    manager().setGlobalPath(folder.directory().toNativePath());
+    runFrames(1);
+    for (auto const& listener : paths) {
+        EXPECT_THAT(listener->heard, ElementsAre("list", "path"));
+    }
+}
+
 TEST_F(KeyFrameModuleTest, listsAllListsAndFollowsAChangeOfTheirFolder)
 {
     Qv::QvSmartPtr<Diary> const diary(new Diary);
