@@ -52,7 +52,7 @@ QvData::Types::FieldTypeEnum typeOfPath(std::string const& path)
     return root == "Inputs"       ? QvData::Types::kInput
            : root == "Outputs"    ? QvData::Types::kOutput
            : root == "Parameters" ? QvData::Types::kParameter
-                                  : QvData::Types::kField;
+                                  : QvData::Types::kUndefined;
 }
 
 /// The fields of a record that name one of its ends.
@@ -309,7 +309,7 @@ bool QvQHLInterface::mapAdditionalField(FieldBase* exposed, FieldBase* inner, st
         return false;
     }
     auto const [source, sink] = orient(exposed, inner);
-    std::size_t first = kLastIndex;
+    std::size_t position = 0;
     std::size_t count = 0;
     for (std::size_t i = 0; i < m_connections.size(); ++i) {
         ConnectionData const& record = m_connections[i];
@@ -317,18 +317,23 @@ bool QvQHLInterface::mapAdditionalField(FieldBase* exposed, FieldBase* inner, st
             return false;
         }
         if ((isOutput(*exposed) ? record.getSink() : record.getSource()) == exposed) {
-            first = std::min(first, i);
+            // In the place of the one that has the index, or behind the last one. Others may lie in between.
+            if (count <= index) {
+                position = count == index ? i : i + 1;
+            }
             ++count;
         }
     }
-    if (count == 0) {
-        return (index == kLastIndex || index == 0) && _addConnection(source, sink);
-    }
-    index = index == kLastIndex ? count : index;
-    if (isOutput(*exposed) || index > count) {
+    if (index != kLastIndex && index > count) {
         return false;
     }
-    m_connections.insert(first + index)->set(source, sink, false);
+    if (count == 0) {
+        return _addConnection(source, sink);
+    }
+    if (isOutput(*exposed)) {
+        return false;
+    }
+    m_connections.insert(position)->set(source, sink, false);
     return true;
 }
 

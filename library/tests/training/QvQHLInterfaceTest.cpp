@@ -121,6 +121,9 @@ TEST_F(QvQHLInterfaceTest, exposesFieldsOnlyAsWhatTheyCanBe)
     EXPECT_NE(other->getID(), speed->getID());
     EXPECT_EQ(panel->getInputContainer()->getChildren(), (std::vector<FieldBase*>{other, speed}));
     EXPECT_EQ(shown().removeParameter("connections"), kLast) << "a field of the interface itself";
+
+    QvData::Field<double> loose("loose", 0.0, nullptr);
+    EXPECT_FALSE(shown().mapAdditionalField(&loose, QvQHLInterface::FieldReference(first, "Elsewhere.speed"), kLast));
 }
 
 TEST_F(QvQHLInterfaceTest, keepsTheOrderOfTheInnerFields)
@@ -148,6 +151,12 @@ TEST_F(QvQHLInterfaceTest, keepsTheOrderOfTheInnerFields)
     EXPECT_EQ(shown().unmapAdditionalField(speed, speedOf(first)), kLast);
     EXPECT_EQ(shown().unmapAdditionalField(speed, QvQHLInterface::FieldReference(fourth, "Inputs.speed")), 1u);
     EXPECT_EQ(shown().getConnections().size(), 2u);
+
+    // What another field exposes lies in between.
+    shown().addInput("other", speedOf(first), kLast);
+    EXPECT_TRUE(shown().mapAdditionalField("speed", QvQHLInterface::FieldReference(fourth, "Inputs.speed"), kLast));
+    EXPECT_TRUE(shown().mapAdditionalField("speed", speedOf(first), kLast));
+    EXPECT_EQ(shown().unmapAdditionalField(speed, speedOf(first)), 3u);
 }
 
 TEST_F(QvQHLInterfaceTest, letsAnOutputFollowOneFieldOnly)
