@@ -175,7 +175,7 @@ void ConfigurationsState::processTurn(Qv::AllSteps& steps)
         if (isStillWanted()) {
             steps.run([&] { activate(configuration.get()); });
         }
-        if (isStillWanted() && !configuration->m_errors.empty()) {
+        if (isStillWanted() && !configuration->isActive()) {
             mActivationRequests.insert(configuration);
         }
     }
@@ -190,8 +190,7 @@ ConfigurationErrors ConfigurationsState::activate(Configuration* configuration)
     Qv::AllSteps steps;
     if (configuration->m_errors.empty() && !configuration->isActive()) {
         configuration->m_isApplied = true;
-        forEachReference(
-            *configuration, steps, [&](Reference const& reference) { activateReference(*configuration, reference); });
+        activateReferences(*configuration, steps);
         // It may have left the content.
         if (configuration->isActive()) {
             steps.run([&] { configuration->m_activated = true; });
@@ -249,6 +248,23 @@ void ConfigurationsState::forEachReference(
             steps.run([&] { function(reference); });
         }
     }
+}
+
+/// Leaves out what has come into conflict with others since the configuration was allowed to do all of this.
+void ConfigurationsState::activateReferences(Configuration& configuration, Qv::AllSteps& steps)
+{
+    forEachReference(configuration, steps, [&](Reference const& reference) {
+        QvExtension* const extension = reference->getExtensionField().getValue();
+        if (!extension || reference->isApplied()) {
+            return;
+        }
+        ConfigurationErrors const conflicts = _evaluate(eConfigurationErrorType::kActivationConflict, &configuration,
+            extension, reference->getActionField().getValue());
+        if (conflicts.empty()) {
+            activateReference(configuration, reference);
+        }
+        configuration.m_errors.add(conflicts);
+    });
 }
 
 void ConfigurationsState::activateReference(Configuration& configuration, Reference const& reference)
@@ -335,18 +351,7 @@ void ConfigurationsState::updateReferences(Configuration& configuration)
     Qv::AllSteps steps;
     if (configuration.isActive()) {
         configuration.m_errors.clear();
-        forEachReference(configuration, steps, [&](Reference const& reference) {
-            QvExtension* const extension = reference->getExtensionField().getValue();
-            if (!extension || reference->isApplied()) {
-                return;
-            }
-            ConfigurationErrors const conflicts = _evaluate(eConfigurationErrorType::kActivationConflict,
-                &configuration, extension, reference->getActionField().getValue());
-            if (conflicts.empty()) {
-                activateReference(configuration, reference);
-            }
-            configuration.m_errors.add(conflicts);
-        });
+        activateReferences(configuration, steps);
     }
     if (isInContent(configuration)) {
         steps.run([&] { m_extensions.setAll(&configuration, usesOf(configuration)); });

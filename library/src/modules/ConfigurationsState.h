@@ -96,6 +96,7 @@ private:
     bool isListed(Configuration const& configuration, Reference const& reference) const;
     template <class Function>
     void forEachReference(Configuration& configuration, Qv::AllSteps& steps, Function const& function) const;
+    void activateReferences(Configuration& configuration, Qv::AllSteps& steps);
     void activateReference(Configuration& configuration, Reference const& reference);
     void deactivateReference(Configuration& configuration, Reference const& reference);
     void forgetParent(QvSim::QvExtension const& extension, Configuration const& parent);

@@ -144,3 +144,28 @@ TEST_F(ConfigurationHooksTest, NothingIsLeftBehind)
         EXPECT_GT(point, 8) << name;
     }
 }
+
+TEST_F(ConfigurationHooksTest, NoTwoConfigurationsModifyAnExtension)
+{
+    int point = 0;
+    for (bool isCalled = true; isCalled; ++point) {
+        SCOPED_TRACE(point);
+        makeContent();
+        Configuration const day = makeConfiguration("Day");
+        activate(day);
+        callAt(point, [&] { day->addReference(m_last.extension, Action::kModify); });
+        activate(m_night);
+        isCalled = !std::exchange(m_hook, nullptr);
+        bool const isTaken = day->_findExtension(m_last);
+        EXPECT_NE(m_night->_findExtension(m_last)->isActive(), isTaken);
+        EXPECT_EQ(m_night.extension->getErrorCount(), isTaken ? 1u : 0u);
+
+        m_application->remove(m_night);
+        m_application->remove(day);
+        for (Pump const& pump : {m_modified, m_added, m_removed, m_last, m_other}) {
+            EXPECT_EQ(pump.speed(), 1);
+            m_application->remove(pump);
+        }
+    }
+    EXPECT_GT(point, 4);
+}
