@@ -34,11 +34,12 @@ QvData::Types::DataTypeEnum valueTypeOf(FieldBase const& field)
     return isProxy(field) ? static_cast<QvData::Proxy const&>(field).getProxyDataType() : field.getType();
 }
 
-/// Null when there is no such field and none of the type can be made.
+/// An axis that is also a modifier has two fields: a number and a boolean. Null when none of the type can be made.
 FieldBase* getOrCreate(QvData::Container& fields, Qv::QvID const& id, QvData::Types::DataTypeEnum type)
 {
     FieldBase& existing = fields[id];
-    return existing.isValid() ? &existing : fields.addField(id, type);
+    return existing.isValid() && existing.getType() == type ? &existing
+                                                            : fields.addField(fields.getUniqueFieldId(id), type);
 }
 
 } // namespace

@@ -84,6 +84,17 @@ TEST_F(DeviceMappingTest, AModifierWorksLikeAShiftKey)
     }
 }
 
+TEST_F(DeviceMappingTest, AnAxisMayBeAModifierToo)
+{
+    m_mapping->add(shift(), m_levers->getInput("boost"), axis());
+    m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);
+    m_mapping->update(m_levers, m_joystick);
+    shift()->setValue(true);
+    axis()->setValue(0.5);
+    EXPECT_EQ(m_main.speed.getValue(), 0.5);
+    EXPECT_EQ(m_spare.speed.getValue(), 1);
+}
+
 TEST_F(DeviceMappingTest, TransferFunctionsShapeNumbersAsLongAsTheyMakeSense)
 {
     output("Light").setValue(QvMath::Vector3T<double>(1, 0, 0));
