@@ -120,6 +120,14 @@ private:
         Features hidden;
     };
 
+    /// The same for a seat.
+    struct SeatRecord
+    {
+        QvData::DelegateConnection observer;
+        /// Somebody asked for the role that is on the seat, or for none. Processes that come later have to be told.
+        bool isRequested = false;
+    };
+
     void addRole(Role const& role);
     void removeRole(Role const& role);
     void addSeat(Seat const& seat);
@@ -130,12 +138,17 @@ private:
 
     bool _applyRole(Role const& role, Seat const& seat);
     bool _clearSeat(Seat const& seat);
+    void clearOnRequest(Seat const& seat);
+    void setRequested(Seat const& seat, bool isRequested);
     void _applyPreferredRole(Seat const& seat);
     void _updateRoleExtensions(Role const& role);
     void showFeatures(Features const& features);
     void _ignoreAllRoles();
     void _unignoreAllRoles();
     void giveToSeat(Device const& device);
+    void takeListedDevices(Seat const& seat);
+    void takeBack(Device const& device, Seat const& seat);
+    void updateDevices(Seat const& seat);
     /// Empty when the device is with the application.
     Seat findHolder(Device const& device) const;
     void _ignoreDevice(Device const& device, Seat const& seat);
@@ -155,6 +168,7 @@ private:
 
     // For the simulation thread only.
     std::map<QvRole const*, RoleRecord> m_records;
+    std::map<QvSeat const*, SeatRecord> m_seatRecords;
     Qv::QvSmartPtr<QvContentDispatcher> m_contentDispatcher;
     EventListenerList m_listeners;
     std::deque<std::function<void()>> m_changes;

@@ -56,7 +56,8 @@ public:
     // For the role and seat module. A seat takes an extension once and gives back what it has taken, nothing else.
 
     bool _hasExtension(QvExtension const* extension) const;
-    Qv::QvArray<Qv::QvSmartPtr<QvExtension>> _getTakenExtensions();
+    /// Without those that came with the role.
+    std::vector<QvSmartInterface<IDevice>> _getTakenDevices();
     void _addExtension(QvExtension* extension);
     void _removeExtension(QvExtension* extension);
     void _applyRole(QvRole* role);

@@ -369,6 +369,10 @@ void ApplicationObject::addContent(QvExtension* extension)
 {
     if (implementationAs<IDevice>(extension)) {
         m_roleSeatModule->onDeviceAdded(extension);
+        // The modules of a seat may have removed it again.
+        if (!isChild(*extension)) {
+            return;
+        }
     }
     m_contentDispatcher->addExtension(extension);
     if (!isChild(*extension)) {

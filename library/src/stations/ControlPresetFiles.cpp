@@ -275,6 +275,10 @@ bool ControlPresetModuleEventHandler::setPreferredPreset(
 
 void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData const& data)
 {
+    if (m_calibration.getValue()) {
+        m_application->getApplicationContext().getEventManager()->sendEvent(
+            ControlPresetEvents::kActivateDeviceCalibrationEvent, {});
+    }
     if (!_isHandlingEvent()) {
         return;
     }

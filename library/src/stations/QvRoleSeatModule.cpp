@@ -105,6 +105,9 @@ QvRoleSeatModule::~QvRoleSeatModule()
     for (auto const& [role, record] : m_records) {
         record.observer.destroy();
     }
+    for (auto const& [seat, record] : m_seatRecords) {
+        record.observer.destroy();
+    }
 }
 
 void QvRoleSeatModule::onAddToApplication(QvApplication* application)
@@ -226,24 +229,25 @@ void QvRoleSeatModule::addSeat(Seat const& seat)
         m_seats.push_back(seat);
     }
     _addManagedExtension(seat.getExtension());
+    auto const update = [this, listed = seat.get()](
+                            QvData::FieldBase const&) { change([this, seat = Seat(listed)] { updateDevices(seat); }); };
+    m_seatRecords[seat.get()].observer = seat->m_devices.getArray().addObserver(update);
     change([this, seat] {
         forEachRoleModule(
             [&](auto const& module) { m_calls.run([&] { seat->getContentDispatcher()->registerModule(module); }); });
         _applyPreferredRole(seat);
-        for (std::size_t i = 0; i < seat->m_devices.size(); ++i) {
-            Device const device(seat->m_devices.get(i));
-            if (device && device.getExtension()->getApplicationContext().isInApplication()) {
-                giveToSeat(device);
-            }
-        }
+        takeListedDevices(seat);
     });
 }
 
 void QvRoleSeatModule::removeSeat(Seat const& seat)
 {
-    if (!contains(m_seats, seat)) {
+    auto const record = m_seatRecords.find(seat.get());
+    if (record == m_seatRecords.end()) {
         return;
     }
+    record->second.observer.destroy();
+    m_seatRecords.erase(record);
     {
         std::lock_guard const lock(m_mutex);
         std::erase(m_seats, seat);
@@ -251,9 +255,8 @@ void QvRoleSeatModule::removeSeat(Seat const& seat)
     _removeManagedExtension(seat.getExtension());
     change([this, seat] {
         _clearSeat(seat);
-        // Without a role only the devices are left, be they listed or not.
-        for (auto const& device : seat->_getTakenExtensions()) {
-            _unignoreDevice(device, seat);
+        for (Device const& device : seat->_getTakenDevices()) {
+            takeBack(device, seat);
         }
         forEachRoleModule(
             [&](auto const& module) { m_calls.run([&] { seat->getContentDispatcher()->unRegisterModule(module); }); });
@@ -310,6 +313,37 @@ void QvRoleSeatModule::giveToSeat(Device const& device)
     if (seat != m_seats.end() && !findHolder(device)) {
         _ignoreDevice(device, Seat(*seat));
     }
+}
+
+void QvRoleSeatModule::takeListedDevices(Seat const& seat)
+{
+    for (std::size_t i = 0; i < seat->m_devices.size(); ++i) {
+        Device const device(seat->m_devices.get(i));
+        if (device && device.getExtension()->getApplicationContext().isInApplication()) {
+            giveToSeat(device);
+        }
+    }
+}
+
+/// Another seat may have waited for the device.
+void QvRoleSeatModule::takeBack(Device const& device, Seat const& seat)
+{
+    _unignoreDevice(device, seat);
+    giveToSeat(device);
+}
+
+/// The seat lists other devices than before.
+void QvRoleSeatModule::updateDevices(Seat const& seat)
+{
+    if (!contains(m_seats, seat)) {
+        return;
+    }
+    for (Device const& device : seat->_getTakenDevices()) {
+        if (!seat->isDeviceExclusive(device)) {
+            takeBack(device, seat);
+        }
+    }
+    takeListedDevices(seat);
 }
 
 QvRoleSeatModule::Seat QvRoleSeatModule::findHolder(Device const& device) const

@@ -76,7 +76,12 @@ void QvRoleSeatModule::_onApplyRole(EventData const& data)
     data >> first >> second >> seatID;
     Role const role = QvContentRegistry::getExtension(QvContentID::createFromWords(first, second));
     Seat const seat = getSeatById(Qv::QvID(seatID));
-    change([this, role, seat] { _applyRole(role, seat); });
+    change([this, role, seat] {
+        _applyRole(role, seat);
+        if (role && m_mapping.getRole(seat.get()) == role.get()) {
+            setRequested(seat, true);
+        }
+    });
 }
 
 void QvRoleSeatModule::_onClearSeat(EventData const& data)
@@ -84,7 +89,7 @@ void QvRoleSeatModule::_onClearSeat(EventData const& data)
     int seatID = 0;
     data >> seatID;
     Seat const seat = getSeatById(Qv::QvID(seatID));
-    change([this, seat] { _clearSeat(seat); });
+    change([this, seat] { clearOnRequest(seat); });
 }
 
 void QvRoleSeatModule::_onEnable(EventData const& data)
@@ -97,7 +102,7 @@ void QvRoleSeatModule::_onEnable(EventData const& data)
         }
         if (!enable) {
             for (Seat const& seat : getSeats()) {
-                _clearSeat(seat);
+                clearOnRequest(seat);
             }
             _unignoreAllRoles();
         }
@@ -111,11 +116,21 @@ void QvRoleSeatModule::_onEnable(EventData const& data)
     });
 }
 
+/// The newcomer is one of those who hear of this. It only knows what its seats prefer, and must not bring that to the
+/// others: only what was asked for is told again.
 void QvRoleSeatModule::_onNewNetworkApplicationAdded(EventData const&)
 {
+    if (!m_enabled) {
+        enable(false);
+    }
     for (Seat const& seat : getSeats()) {
+        if (!m_seatRecords[seat.get()].isRequested) {
+            continue;
+        }
         if (Role const role = getRole(seat)) {
             sendAssignment(kApplyRoleEvent, *role, *seat);
+        } else {
+            clearSeat(seat);
         }
     }
 }
@@ -153,9 +168,25 @@ bool QvRoleSeatModule::_clearSeat(Seat const& seat)
         }
         m_calls.run([&] { seat->_clearRole(); });
     }
+    setRequested(seat, false);
     Qv::LogInfo("QvRoleSeatModule: Seat %s have been cleared.\n", seat->getID().str());
     sendEvent(kSeatClearedEvent, EventData() << seat->getID().getValue());
     return true;
+}
+
+void QvRoleSeatModule::clearOnRequest(Seat const& seat)
+{
+    if (_clearSeat(seat)) {
+        setRequested(seat, true);
+    }
+}
+
+void QvRoleSeatModule::setRequested(Seat const& seat, bool isRequested)
+{
+    auto const record = m_seatRecords.find(seat.get());
+    if (record != m_seatRecords.end()) {
+        record->second.isRequested = isRequested;
+    }
 }
 
 void QvRoleSeatModule::_applyPreferredRole(Seat const& seat)

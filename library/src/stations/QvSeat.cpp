@@ -205,9 +205,15 @@ bool QvSeat::_hasExtension(QvExtension const* extension) const
     return m_taken.contains(extension);
 }
 
-Qv::QvArray<Qv::QvSmartPtr<QvExtension>> QvSeat::_getTakenExtensions()
+std::vector<QvSmartInterface<IDevice>> QvSeat::_getTakenDevices()
 {
-    return m_taken.get();
+    std::vector<QvSmartInterface<IDevice>> devices;
+    for (auto const& extension : m_taken.get()) {
+        if (!contains(m_roleFeatures, extension)) {
+            devices.emplace_back(extension);
+        }
+    }
+    return devices;
 }
 
 void QvSeat::_addExtension(QvExtension* extension)

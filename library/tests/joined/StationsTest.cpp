@@ -129,6 +129,50 @@ TEST_F(JoinedStationsTest, ARoleGivesTheMachineToTheOperatorOfASeat)
     });
 }
 
+/// Its own seats have taken the roles that they prefer by then.
+TEST_F(JoinedStationsTest, WhoComesLaterTakesOverWhatTheOperatorsHaveAskedFor)
+{
+    auto const guest = make<QvRole>("Guest");
+    m_crane->add(guest);
+    for (auto const& seat : {m_left, m_right}) {
+        seat->m_preferredRoles.add() = "Crane.Driver";
+    }
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        addTo(processes.application());
+        ControlPresetsManager& presets = *processes.application().getApplicationContext().getControlPresetsManager();
+        auto const runFrames = [&] {
+            processes.clock.advance(2.1); // until the processes tell again that they are alive
+            for (int frames = 0; frames < 4; ++frames) {
+                processes.frame();
+            }
+        };
+        processes.join(0);
+        processes.in(0, [&] {
+            EXPECT_EQ(QvRoleSeat::getSeats(m_driver.get()).size(), 2u);
+            EXPECT_TRUE(QvRoleSeat::applyRole(guest.get(), m_left.get()));
+            EXPECT_TRUE(QvRoleSeat::clearSeat(m_right.get()));
+            EXPECT_TRUE(presets.activateDeviceCalibration());
+        });
+        processes.frame();
+        processes.join(1);
+        runFrames();
+        processes.everywhere([&] {
+            EXPECT_EQ(QvRoleSeat::getRole(m_left.get()), guest.get());
+            EXPECT_EQ(QvRoleSeat::getRole(m_right.get()), nullptr);
+            EXPECT_TRUE(presets.isDeviceCalibrationEnabled());
+        });
+
+        processes.in(1, [&] { EXPECT_TRUE(QvRoleSeat::enable(false)); });
+        runFrames();
+        processes.join(2);
+        runFrames();
+        processes.everywhere([&] {
+            EXPECT_FALSE(QvRoleSeat::isEnabled());
+            EXPECT_EQ(QvRoleSeat::getRole(m_left.get()), nullptr);
+        });
+    });
+}
+
 TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
 {
     TemporaryFolder const dataStore;

@@ -211,14 +211,18 @@ TEST_F(QvRoleSeatModuleTest, DevicesAreWithTheFirstSeatThatListsThem)
     EXPECT_EQ(right(), Names());
     EXPECT_FALSE(QvContentRegistry::isIgnored(late.getExtension()));
 
-    // A seat gives back what it has taken, whatever it lists by then.
-    m_left->m_devices.getArray().clear();
-    m_left->m_devices.getArray().add() = unlisted.getExtension();
+    // The lists may change at any time. A device that a seat gives up goes to the next one that lists it.
+    m_left->m_devices.getArray()[1] = unlisted.getExtension();
+    EXPECT_EQ(left(), (Names{"Stick 1", "Stick 3"}));
+    EXPECT_EQ(right(), Names{"Stick 2"});
+    EXPECT_EQ(wall(), Names());
     m_application->remove(late.getExtension());
-    EXPECT_EQ(left(), Names{"Stick 1"});
     m_application->remove(m_left);
-    m_application->remove(m_right);
     EXPECT_EQ(left(), Names());
+    EXPECT_EQ(right(), Names{"Stick 1"});
+    EXPECT_EQ(wall(), Names{"Stick 3"});
+    m_right->m_devices.getArray().clear();
+    EXPECT_EQ(right(), Names());
     EXPECT_EQ(wall(), (Names{"Stick 1", "Stick 3"}));
     for (auto const& device : {early, late, unlisted}) {
         EXPECT_FALSE(QvContentRegistry::isIgnored(device.getExtension()));
@@ -358,4 +362,16 @@ TEST_F(QvRoleSeatModuleTest, ChangesFromInsideHooksWaitForTheirTurn)
         EXPECT_FALSE(QvContentRegistry::isIgnored(m_hook.getExtension()));
         m_left->addModule(m_leftScreen);
     }
+}
+
+TEST_F(QvRoleSeatModuleTest, AModuleMayRemoveADeviceAsSoonAsItSeesIt)
+{
+    addAll();
+    auto const stick = makeJoystick("Stick");
+    m_left->m_devices.getArray().add() = stick.getExtension();
+    m_leftScreen->onShown = [&](QvExtension& extension) { m_application->remove(&extension); };
+    m_application->add(stick.getExtension());
+    m_leftScreen->onShown = nullptr;
+    EXPECT_EQ(left(), Names());
+    EXPECT_EQ(wall(), Names());
 }
