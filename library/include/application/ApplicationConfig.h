@@ -79,8 +79,8 @@ public:
     /// Takes over the content of the other setup, and what it changed of its settings. The other one stays as it is.
     virtual void merge(Handle other) = 0;
     /// Makes the application what this setup describes: empties it, configures it and gives it a copy of the content.
-    /// Of a node, its main setup is applied with what the node adds. From inside a module's hook the work is left to
-    /// the end of the frame's module walk.
+    /// Of a node, its main setup is applied with what the node adds. What a module's hook asks for is done once the
+    /// hooks have ended: after the walk over the modules, or in the next frame.
     virtual void apply(QvApplication* application) const = 0;
 
     /// Plug-ins and resources are searched in the directories of this setup and in no others but the default ones.

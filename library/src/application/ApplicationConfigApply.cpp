@@ -1,5 +1,6 @@
 // How a setup makes an application what it describes.
 
+#include "Qv/FlagGuard.h"
 #include "QvPlatform/Directory.h"
 #include "QvPlatform/Process.h"
 #include "application/ApplicationConfigImplementation.h"
@@ -249,28 +250,32 @@ void ApplicationConfigImplementation::apply(QvApplication* application) const
     if (!application) {
         return;
     }
+    ApplicationConfigImplementation const* const owner = getMainSetup();
+    Setup const main((owner ? owner : this)->getProxy());
+    static bool isApplying = false; // There is one application.
     ApplicationContext const& context = application->getApplicationContext();
-    if (context.isProcessingUpdate()) {
-        // The modules cannot leave while they are called.
-        context.executeLater([self = Setup(getProxy()), weakApplication = Qv::QvWeakPtr<QvApplication>(application)] {
-            if (auto const living = weakApplication.lock()) {
-                self->apply(living.get());
-            }
-        });
+    if (context.isProcessingUpdate() || isApplying) {
+        // The modules cannot leave while they are called. A node needs its main setup until then.
+        context.executeLater(
+            [main, self = Setup(getProxy()), weakApplication = Qv::QvWeakPtr<QvApplication>(application)] {
+                if (auto const living = weakApplication.lock()) {
+                    self->apply(living.get());
+                }
+            });
         return;
     }
+    Qv::FlagGuard const applying(isApplying);
     auto const formerContent = listContent(*application);
     application->_reset();
     releaseIDs(formerContent);
 
     // Its ids follow from the places in the setup: every process has the same ones.
-    ApplicationConfigImplementation const* const main = getMainSetup();
     Applied setups;
-    setups.main = (main ? main : this)->getObjectProxy()->_cloneImplementation(QvExtension::CloneFilter(), true);
+    setups.main = main.getObject()->_cloneImplementation(QvExtension::CloneFilter(), true);
     if (!setups.main) {
         return;
     }
-    if (main) {
+    if (owner) {
         setups.node = setups.main->getNode(getName());
     }
     applySettings(setups, *application);

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <utility>
 
 using namespace QvSim;
 using namespace SetupContent;
@@ -165,29 +166,49 @@ TEST_F(ApplyingSetup, SelectsWhatIsProfiled)
     EXPECT_TRUE(isOn("Network"));
 }
 
-/// The modules cannot leave while they are called: the application changes after the walk.
+/// The modules cannot leave while they are called: the application changes afterwards.
 TEST_F(ApplyingSetup, MayBeAskedForByAModule)
 {
-    class Switch : public ISimulatorModule
+    struct Switch : ISimulatorModule
     {
-    public:
         explicit Switch(QvSimulatorModule* proxy)
             : ISimulatorModule(proxy, 0)
         {
         }
 
-        void onUpdate(eApplicationMode) override { action(); }
+        void onUpdate(eApplicationMode) override { act(duringUpdate); }
 
-        std::function<void()> action;
+        void onRemoveFromApplication(QvApplication*) override { act(whenRemoved); }
+
+        static void act(std::function<void()>& action)
+        {
+            if (auto const once = std::exchange(action, nullptr)) {
+                once();
+            }
+        }
+
+        std::function<void()> duringUpdate;
+        std::function<void()> whenRemoved;
     };
-    m_setup->addModule(make<Sound>("sound"));
     Qv::QvSmartPtr<QvSimulatorModule> const node(new QvSimulatorModule);
     auto* const module = new Switch(node.get());
-    module->action = [&] {
-        m_setup->apply(m_application.get());
+    // Nobody else holds the setups until then.
+    module->duringUpdate = [&] {
+        auto const setup = makeQuickSetup();
+        setup->addModule(make<Sound>("sound"));
+        auto const visual = setup->createNode("visual");
+        visual->addModule(make<Graphics>("graphics"));
+        visual->apply(m_application.get());
         EXPECT_EQ(modules().size(), 1u);
+    };
+    module->whenRemoved = [&] {
+        auto const setup = makeQuickSetup();
+        setup->addModule(make<Engine>("engine"));
+        setup->apply(m_application.get());
     };
     m_application->insertModule(node);
     m_application->update();
-    EXPECT_EQ(modules(), (Names{"sound"}));
+    EXPECT_EQ(modules(), (Names{"graphics", "sound"}));
+    m_application->update();
+    EXPECT_EQ(modules(), (Names{"engine"}));
 }
