@@ -82,11 +82,14 @@ bool ApplicationConfigSerializer::_loadObject(std::istream& stream, std::string 
         m_setup = serializer.getObject();
     }
     m_lastErrorMessage = serializer.getLastErrorMessage();
-    if (isLoaded && !isValid()) {
-        std::string const problems = serializer.getObject()->getAllErrors(false);
-        return fail(problems.empty() ? "ApplicationConfigSerializer: '" + fileName + "' holds no setup.\n" : problems);
+    if (isLoaded && isValid()) {
+        return true;
     }
-    return isLoaded;
+    if (!m_lastErrorMessage.empty()) {
+        return false; // it is in the log
+    }
+    std::string const problems = isLoaded ? serializer.getObject()->getAllErrors(false) : "";
+    return fail(problems.empty() ? "ApplicationConfigSerializer: '" + fileName + "' holds no setup.\n" : problems);
 }
 
 // Saving

@@ -2,6 +2,7 @@
 
 #include "../application/SetupContent.h"
 #include "RecordedLog.h"
+#include "files/QvFile.h"
 #include "files/QvObjectSerializer.h"
 
 #include <gmock/gmock.h>
@@ -128,6 +129,10 @@ TEST(ApplicationConfigSerializer, SaysWhatIsWrong)
     ASSERT_TRUE(ApplicationConfigSerializer(makeSetup()).save(setup));
     std::string const other = pathOf("other.qvobject");
     ASSERT_TRUE(QvObjectSerializer(Qv::QvSmartPtr<QvObject>(new QvObject).get()).save(other, 0));
+    std::string const nothingInside = pathOf("nothing inside.qvc");
+    Qv::QvSmartPtr<QvPersistence::QvFile> const container(new QvPersistence::QvFile);
+    container->setFileType(QvPersistence::QvFile::eObject);
+    ASSERT_TRUE(container->save(nothingInside, 0, ""));
     std::string const whole = read(setup);
     write(pathOf("cut.qvc"), whole.substr(0, whole.size() / 2));
     write(pathOf("empty.qvc"), "");
@@ -143,7 +148,8 @@ TEST(ApplicationConfigSerializer, SaysWhatIsWrong)
         {pathOf("cut.qvc"), "An error occurred while loading"},
         {pathOf("empty.qvc"), "exception occured while loading the application config.\n"},
         {pathOf("broken.qvc"), "exception occured while loading the application config.\n"},
-        {pathOf("wrong.qvc"), "exception occured while loading the application config.\n"}, {other, "holds no setup"}};
+        {pathOf("wrong.qvc"), "exception occured while loading the application config.\n"}, {other, "holds no setup"},
+        {nothingInside, "holds no setup"}};
     for (auto const& test : cases) {
         ApplicationConfigSerializer serializer;
         EXPECT_FALSE(serializer.load(test.file)) << test.file;
