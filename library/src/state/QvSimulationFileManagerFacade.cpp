@@ -1,5 +1,6 @@
 #include "state/QvSimulationFileManagerFacade.h"
 
+#include "Qv/AllSteps.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/Mutex.h"
 #include "application/ApplicationContext.h"
@@ -168,14 +169,17 @@ void QvSimulationFileManagerFacade::Private::onEvent(EventData const& data, Hook
     std::lock_guard const lock(m_mutex);
     bool const isOwn = requestHook && m_pendingRequests.erase(requestId) > 0;
     Listeners const listeners = m_listeners;
+    // Others may wait for the end of the request.
+    Qv::AllSteps steps;
     for (auto const& listener : listeners) {
         if (result == Listener::kRequestSucceeded && !m_isClosed) {
-            ((*listener).*hook)(text);
+            steps.run([&] { ((*listener).*hook)(text); });
         }
         if (isOwn && !m_isClosed) {
-            ((*listener).*requestHook)(requestId, text, result);
+            steps.run([&] { ((*listener).*requestHook)(requestId, text, result); });
         }
     }
+    steps.finish();
 }
 
 void QvSimulationFileManagerFacade::Private::tellOfMissingApplication(

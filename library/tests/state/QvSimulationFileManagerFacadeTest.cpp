@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -137,6 +138,19 @@ TEST_F(FacadeTest, WithoutAnApplicationTheAnswerComesAtOnce)
     EXPECT_EQ(m_notes->take(), "reads truck, +Crane, load Crane=0, ");
 }
 
+TEST_F(FacadeTest, WhoThrowsKeepsNobodyFromTheAnswer)
+{
+    Facade facade;
+    Qv::QvSmartPtr<Notes> const next(new Notes);
+    facade.registerListener(m_notes.get());
+    facade.registerListener(next.get());
+    m_notes->onNote = [] { throw std::runtime_error("no time"); };
+    facade.loadObject(m_files.truck, "Crane");
+    (*m_application)->update();
+    EXPECT_EQ(m_notes->take(), "reads truck, +Crane, load Crane=0, ");
+    EXPECT_EQ(next->take(), "reads truck, +Crane, load Crane=0, ");
+}
+
 TEST_F(FacadeTest, AListenerBelongsToOneFacade)
 {
     auto facade = std::make_unique<Facade>();
@@ -178,6 +192,8 @@ TEST_F(FacadeTest, EachRequestOfAnotherThreadIsAnsweredOnce)
             requests.insert(facade.loadObject(m_files.path("none"), ""));
             requests.insert(facade.unloadObject("Crane"));
             ++count;
+            // Otherwise it asks for more than anybody can do.
+            std::this_thread::sleep_for(std::chrono::microseconds(50));
         }
     });
     while (count < 100) {
