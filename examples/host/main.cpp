@@ -65,6 +65,18 @@ void printPositions(QvObject const& object, double time)
     }
 }
 
+/// With a setup that leaves this out the host would run without end, and nothing would move.
+void requireTimeToPass(QvSim::ApplicationConfig const& setup, std::string const& path)
+{
+    if (setup.m_applicationMode.getValue() != QvSim::eApplicationMode::kSimulating) {
+        throw std::runtime_error(
+            path + " does not start in simulating mode (\"ApplicationMode\" 0): no time would pass");
+    }
+    if (!(setup.m_simulationFrameRate.getValue() > 0)) {
+        throw std::runtime_error(path + " wants no frames (\"SimulationFrameRate\"): no time would pass");
+    }
+}
+
 /// Plug-ins that are not there do not keep a setup from being loaded, but it would not do what it says.
 QvSim::ApplicationConfig::Handle loadSetup(std::string const& path)
 {
@@ -95,6 +107,7 @@ void reportMissingFolders(QvSim::ApplicationConfig const& setup)
 void applySetup(QvSim::QvApplication& application, Options const& options)
 {
     auto const setup = loadSetup(options.setupFile);
+    requireTimeToPass(*setup, options.setupFile);
     reportMissingFolders(*setup);
     auto const applied = options.node.empty() ? setup : setup->getNode(options.node);
     if (!applied) {
@@ -142,9 +155,11 @@ void loadSimulation(QvSim::QvSimulationFileManager& manager, std::string const& 
     if (!manager.loadObject(path, "", QvMath::Matrix44T<double>::kIdentity)) {
         QvSim::QvObjectSerializer serializer;
         bool const isObject = serializer.load(path, 0);
-        throw std::runtime_error(
-            "Cannot load " + path + "\n" +
-            (isObject ? "No instance of its object can be made." : serializer.getLastErrorMessage()));
+        std::string const problem = serializer.getLastErrorMessage();
+        throw std::runtime_error("Cannot load " + path + "\n" +
+                                 (isObject             ? "No instance of its object can be made."
+                                     : problem.empty() ? "It holds no object."
+                                                       : problem));
     }
 }
 
