@@ -95,6 +95,14 @@ private:
         void serialize(Archive& archive, unsigned int version);
     };
 
+    /// Where an extension stands, and as what.
+    struct Place
+    {
+        Qv::QvSmartPtr<QvObject> owner;
+        QvContentID id;
+        std::string name;
+    };
+
     /// An instance, or a whole object, whose definition lies in another file: that one has all but the own data.
     bool isStoredElsewhere() const { return !m_definitionFileName.empty(); }
 
@@ -133,7 +141,7 @@ private:
     void _onLoadedImplementation();
     void _updateVersionInfoImplementation();
     void _onObsoleteImplementation();
-    void replaceExtension(Qv::QvSmartPtr<QvExtension> const& replacement);
+    void replaceExtension(Qv::QvSmartPtr<QvExtension> const& replacement, Place const& place);
 
     Qv::QvSmartPtr<QvExtension> m_extension;
     std::int32_t m_type = kUnknown;

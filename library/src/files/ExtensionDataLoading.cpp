@@ -458,6 +458,8 @@ void ExtensionData::_onObsoleteImplementation()
     if (!obsolete) {
         return;
     }
+    // The plug-in may take the extension out itself.
+    Place const place{m_extension->getOwner(), m_extension->getContentID(), m_extension->getName()};
     // One that fails stays: content is removed on request only.
     Qv::QvSmartPtr<QvExtension> replacement = m_extension;
     static constexpr PluginFault kFault{Qv::LogDebug,
@@ -466,25 +468,24 @@ void ExtensionData::_onObsoleteImplementation()
     callPlugin(
         kFault, [&] { replacement = obsolete->replaceObsoleteExtension(m_extension.get()); }, *this);
     if (replacement != m_extension) {
-        replaceExtension(replacement);
+        replaceExtension(replacement, place);
     }
 }
 
-void ExtensionData::replaceExtension(Qv::QvSmartPtr<QvExtension> const& replacement)
+void ExtensionData::replaceExtension(Qv::QvSmartPtr<QvExtension> const& replacement, Place const& place)
 {
+    auto const& [owner, id, name] = place;
     Qv::QvSmartPtr<QvExtension> const obsolete = std::exchange(m_extension, replacement);
-    Qv::QvSmartPtr<QvObject> const owner = obsolete->getOwner();
-    std::string const name = obsolete->getName();
     std::string const type = snapshotTypeName(*obsolete);
-    if (owner) {
-        owner->remove(obsolete.get());
+    if (Qv::QvSmartPtr<QvObject> const presentOwner = obsolete->getOwner()) {
+        presentOwner->remove(obsolete.get());
     }
     QvContentRegistry::unregisterExtension(obsolete.get());
     if (!replacement) {
         Qv::LogInfo("'%s' of type '%s' is obsolete and is being removed.\n", name.c_str(), type.c_str());
         return;
     }
-    replacement->_setContentID(obsolete->getContentID());
+    replacement->_setContentID(id);
     replacement->setName(name.c_str());
     if (owner && replacement->getOwner() != owner && !owner->add(replacement.get())) {
         Qv::LogWarn(

@@ -199,7 +199,13 @@ TEST_F(ExtensionDataTest, ObsoleteExtensionsAreReplacedOrRemoved)
             // No tank takes it.
             return new QvSimulatorModule;
         }
-        return gauge->getName() == "Removed" ? nullptr : make<Tank>("New");
+        if (gauge->getName() == "Removed") {
+            return nullptr;
+        }
+        // What it does to the former one does not change the place of the new one.
+        gauge->getOwner()->remove(gauge);
+        gauge->setName("Former");
+        return make<Tank>("New");
     };
     RecordedLog const log(Qv::eLogInfo);
     auto const tank = load(path("tank"));
