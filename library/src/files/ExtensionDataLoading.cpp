@@ -180,6 +180,10 @@ void ExtensionData::mergeReferencedDefinitions(Definitions& definitions, Definit
 
 void ExtensionData::_createExtension(char const* path)
 {
+    if (m_contentID.isNull()) {
+        // A document may lack it. Extensions that shared the null id would pass for one.
+        m_contentID = QvContentID::createUnique();
+    }
     if (isStoredElsewhere()) {
         _loadFromDefinition(path);
     } else {

@@ -264,6 +264,23 @@ TEST_F(ExtensionDataTest, FormerLayoutsAreRead)
         versions);
 }
 
+TEST_F(ExtensionDataTest, ExtensionsWithoutAnIdInTheirFileGetOne)
+{
+    {
+        auto const tank = makeTank("Tank");
+        tank->toObject()->add(make<Gauge>("Second").get());
+        ASSERT_TRUE(save(tank, path("tank"), kJson));
+    }
+    auto const tank = loadText(change(path("tank"), {{R"("ContentID" : \{\s*"Ancestry")", R"("Unknown" : {"Ancestry")"}}));
+    ASSERT_TRUE(tank);
+    ASSERT_EQ(tank->getExtensionCount(), 2u);
+    for (QvExtension* const extension :
+        std::initializer_list<QvExtension*>{tank.get(), child(tank.get(), 0), child(tank.get(), 1)}) {
+        EXPECT_TRUE(extension->hasImplementation());
+        EXPECT_EQ(QvContentRegistry::getExtension(extension->getContentID()), extension);
+    }
+}
+
 TEST_F(ExtensionDataTest, StoredPathsMayLeadNowhere)
 {
     {
