@@ -65,11 +65,11 @@ private:
     friend class FileStackHelper;
 
     std::string m_currentPath;
-    std::unordered_map<std::string, std::string> m_convertedFilenames;
     unsigned int m_flags;
     QvSim::QvObject* m_currentObject = nullptr;
     // The null entry at the bottom stands for "no file".
     Qv::QvArray<Qv::QvSmartPtr<QvFile>> m_fileStack;
+    std::unordered_map<std::string, std::string> m_convertedFilenames;
 };
 
 } // namespace QvPersistence

@@ -95,6 +95,8 @@ public:
 
     /// Does nothing when there is a name already.
     void setCurrentFilename(std::string const& filename);
+    /// The content is that of another file from now on.
+    void _replaceCurrentFilename(std::string const& filename) { m_currentFilename = filename; }
 
     eFileType getFileType() const { return m_fileType; }
 

@@ -63,7 +63,7 @@ public:
     /// Reads the object in any case. The name is that to which file names inside are relative.
     bool load(std::istream& stream, std::string const& fileName, int flags);
 
-    /// Replaces the file only when everything is written.
+    /// Replaces the file only when everything is written. An empty name stands for the last file of this serializer.
     bool save(std::string const& fileName, int flags);
     bool save(std::ostream& stream, std::string const& fileName, int flags);
     /// Writes a copy of the object that needs no other file: its instances become definitions. Changes neither the

@@ -143,7 +143,7 @@ bool QvObjectSerializer::load(std::string const& fileName, int flags)
     if (m_object) {
         m_file->clear();
         _createSections();
-        m_file->setCurrentFilename(path);
+        m_file->_replaceCurrentFilename(path);
         return true;
     }
     if (!m_file->load(path, flags, "")) {
@@ -222,7 +222,7 @@ bool QvObjectSerializer::save(std::string const& fileName, int flags)
     if (!canSave(fileName)) {
         return false;
     }
-    std::string const path = makeAbsolute(fileName);
+    std::string const path = makeAbsolute(fileName.empty() ? m_file->getCurrentFilename() : fileName);
     QvObject const* const present = findLoadedObject(path);
     if (present && present != m_object.get()) {
         Qv::LogWarn("QvObjectSerializer: file '%s' is in memory. It contains '%s'. Cannot overwrite.\n", path.c_str(),

@@ -271,7 +271,8 @@ TEST_F(ExtensionDataTest, ExtensionsWithoutAnIdInTheirFileGetOne)
         tank->toObject()->add(make<Gauge>("Second").get());
         ASSERT_TRUE(save(tank, path("tank"), kJson));
     }
-    auto const tank = loadText(change(path("tank"), {{R"("ContentID" : \{\s*"Ancestry")", R"("Unknown" : {"Ancestry")"}}));
+    auto const tank =
+        loadText(change(path("tank"), {{R"("ContentID" : \{\s*"Ancestry")", R"("Unknown" : {"Ancestry")"}}));
     ASSERT_TRUE(tank);
     ASSERT_EQ(tank->getExtensionCount(), 2u);
     for (QvExtension* const extension :

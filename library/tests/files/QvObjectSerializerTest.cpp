@@ -70,6 +70,26 @@ TEST_F(QvObjectSerializerTest, NobodyTakesTheFileOfALivingObject)
     EXPECT_TRUE(save(other, path("a")));
 }
 
+TEST_F(QvObjectSerializerTest, SavedWithoutANameAnObjectGoesBackToItsOwnFile)
+{
+    auto const living = make<Tank>("Living");
+    ASSERT_TRUE(save(make<Tank>("Tank"), path("a")));
+    ASSERT_TRUE(save(living, path("b")));
+    std::string const other = readFile(path("a"));
+    QvObjectSerializer serializer;
+    ASSERT_TRUE(serializer.load(path("a"), 0));
+    ASSERT_TRUE(serializer.load(path("b"), 0));
+    living->setName("Renamed");
+    EXPECT_TRUE(serializer.save("", 0));
+    EXPECT_EQ(readFile(path("a")), other);
+    EXPECT_THAT(readFile(path("b")), HasSubstr("Renamed"));
+
+    // Each knows its own file.
+    QvObjectSerializer second;
+    ASSERT_TRUE(second.load(path("a"), 0));
+    EXPECT_TRUE(second.save("", 0));
+}
+
 TEST_F(QvObjectSerializerTest, OnlyDefinitionsAreSavedWhereTheyCannotChangeMeanwhile)
 {
     auto const definition = make<Tank>("Tank");
