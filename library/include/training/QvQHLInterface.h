@@ -108,6 +108,8 @@ private:
     QvData::FieldBase* expose(FieldType const& type, Qv::QvID const& id, QvData::FieldBase* inner, std::size_t index);
     std::size_t removeExposed(FieldType const& type, Qv::QvID const& id);
     QvData::FieldBase* remap(QvData::FieldBase* exposed, std::vector<QvData::FieldBase*> const& inners, bool keepsType);
+    template <class Fill>
+    bool insertRecord(std::size_t position, Fill const& fill);
     Place findMapping(QvData::FieldBase const* exposed, FieldReference const& inner);
     std::vector<Mapping> collectMappings() const;
     void validate(Mapping const& mapping);

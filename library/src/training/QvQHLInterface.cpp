@@ -280,13 +280,24 @@ std::size_t QvQHLInterface::removeExposed(FieldType const& type, Qv::QvID const&
 
 // Records
 
-bool QvQHLInterface::_addConnection(FieldBase* source, FieldBase* sink)
+/// Whoever hears of the new record finds it complete, and may change everything.
+template <class Fill>
+bool QvQHLInterface::insertRecord(std::size_t position, Fill const& fill)
 {
-    if (!Qv::QvConnection::areFieldsCompatible(source, sink)) {
+    auto record = std::make_unique<ConnectionData>(Qv::QvID(), nullptr);
+    fill(*record);
+    ConnectionData* const given = record.release();
+    if (!m_connections.give(given, position)) {
+        delete given;
         return false;
     }
-    m_connections.add().set(source, sink, false);
     return true;
+}
+
+bool QvQHLInterface::_addConnection(FieldBase* source, FieldBase* sink)
+{
+    return Qv::QvConnection::areFieldsCompatible(source, sink) &&
+           insertRecord(m_connections.size(), [&](ConnectionData& record) { record.set(source, sink, false); });
 }
 
 void QvQHLInterface::_removeConnections(FieldBase* field)
@@ -333,8 +344,7 @@ bool QvQHLInterface::mapAdditionalField(FieldBase* exposed, FieldBase* inner, st
     if (isOutput(*exposed)) {
         return false;
     }
-    m_connections.insert(position)->set(source, sink, false);
-    return true;
+    return insertRecord(position, [&](ConnectionData& record) { record.set(source, sink, false); });
 }
 
 bool QvQHLInterface::mapAdditionalField(Qv::QvID const& id, FieldBase* inner, std::size_t index)
@@ -414,12 +424,10 @@ bool QvQHLInterface::mapAdditionalField(FieldBase* exposed, FieldReference const
             position = i;
         }
     }
-    ConnectionData* const record = m_connections.insert(position);
-    record->_edit([&] {
-        isInnerSource ? record->setSink(exposed) : record->setSource(exposed);
-        End(*record, isInnerSource).set(inner);
+    return insertRecord(position, [&](ConnectionData& record) {
+        isInnerSource ? record.setSink(exposed) : record.setSource(exposed);
+        End(record, isInnerSource).set(inner);
     });
-    return true;
 }
 
 bool QvQHLInterface::mapAdditionalField(Qv::QvID const& id, FieldReference const& inner, std::size_t index)

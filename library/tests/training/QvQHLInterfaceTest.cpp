@@ -8,6 +8,10 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <stdexcept>
+#include <utility>
+
 using namespace QvSim;
 using namespace TestContent;
 using QvData::FieldBase;
@@ -157,6 +161,27 @@ TEST_F(QvQHLInterfaceTest, keepsTheOrderOfTheInnerFields)
     EXPECT_TRUE(shown().mapAdditionalField("speed", QvQHLInterface::FieldReference(fourth, "Inputs.speed"), kLast));
     EXPECT_TRUE(shown().mapAdditionalField("speed", speedOf(first), kLast));
     EXPECT_EQ(shown().unmapAdditionalField(speed, speedOf(first)), 3u);
+}
+
+TEST_F(QvQHLInterfaceTest, survivesWhoeverFollowsItsConnections)
+{
+    FieldBase* const speed = shown().addInput("speed", &pumpOf(first.get()).speed, kLast);
+    std::function<void()> hook = [] { throw std::runtime_error("Nobody can show this."); };
+    auto observer = shown().getConnections().addObserver([&](FieldBase const&) {
+        if (auto const call = std::exchange(hook, nullptr)) {
+            call();
+        }
+    });
+    EXPECT_THROW(shown().mapAdditionalField(speed, &pumpOf(second.get()).speed, kLast), std::runtime_error);
+    speed->setValue(3.0);
+    EXPECT_EQ(pumpOf(second.get()).speed.getValue(), 3);
+
+    FieldBase* const size = shown().addParameter("size", QvData::Types::kDoubleType, kLast);
+    hook = [&] { shown().removeParameter("size"); };
+    shown().mapAdditionalField(size, &pumpOf(first.get()).size, kLast);
+    EXPECT_FALSE(shown().getParameter("size"));
+    EXPECT_EQ(shown().getConnections().size(), 2u);
+    observer.destroy();
 }
 
 TEST_F(QvQHLInterfaceTest, letsAnOutputFollowOneFieldOnly)
