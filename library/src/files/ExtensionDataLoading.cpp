@@ -70,6 +70,15 @@ void convertDeprecatedFields(Container& container)
     }
 }
 
+void convertDeprecatedFields(QvObject::InstanceData const& items)
+{
+    for (QvObject::InstanceDataItem const& item : items) {
+        if (auto* const values = dynamic_cast<Container*>(item.data)) {
+            convertDeprecatedFields(*values);
+        }
+    }
+}
+
 std::string snapshotTypeName(QvExtension const& extension)
 {
     QvFactoryKey const& key = extension.getCreationKey();
@@ -342,6 +351,7 @@ void ExtensionData::_onLoadingImplementation()
         child->_onLoadingImplementation();
     }
     if (QvObject* const object = m_extension->toObject()) {
+        convertDeprecatedFields(m_instanceData);
         object->_restoreInternalInstanceData(m_instanceData);
         m_instanceData.clear();
         restoreQHLValues();
@@ -369,6 +379,7 @@ void ExtensionData::restoreQHLValues()
         if (!target || !stored.values) {
             continue;
         }
+        convertDeprecatedFields(*stored.values);
         for (Container* const container :
             {target->getInputContainer(), target->getOutputContainer(), target->getParameterContainer()}) {
             FieldBase const& values = (*stored.values)[container->getID()];

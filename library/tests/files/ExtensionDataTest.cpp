@@ -308,7 +308,7 @@ TEST_F(ExtensionDataTest, InterfacesOfInstancesTakeTheirValuesFromOldFiles)
     }
     auto const definition = make<Tank>("Definition");
     auto const panel = QvExtensionFactory::create(QvQHLInterface::kFactoryKey);
-    panel->addParameter("speed", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+    panel->addParameter("speed", QvData::Types::kIntegerType, QvExtension::kLastIndex);
     definition->toObject()->add(panel.get());
     ASSERT_TRUE(save(definition, path("definition")));
     {
@@ -316,22 +316,28 @@ TEST_F(ExtensionDataTest, InterfacesOfInstancesTakeTheirValuesFromOldFiles)
         // Old files keep a container with all values for each interface: here its inputs pass for that.
         QvData::FieldBase* const values =
             child(instance.get(), 0)->addInput("Parameters", QvData::Types::kContainerType, QvExtension::kLastIndex);
-        static_cast<QvData::Container*>(values)->addField("speed", QvData::Types::kDoubleType)->setValue(3.0);
+        static_cast<QvData::Container*>(values)->addField("speed", QvData::Types::kIntegerType)->setValue(3);
+        child(instance.get(), 0)->getParameter("speed").setValue(4);
         auto const scene = make<Tank>("Scene");
         scene->toObject()->add(instance.get());
         ASSERT_TRUE(save(scene, path("scene"), kXml));
     }
-    auto const scene = loadText(
-        change(path("scene"),
-            {{"620180808", "620160310"}, {"<ExtType>.</ExtType>", ""}, {"(</?)InstanceData( |>)", "$1QHLFields$2"},
-                {"(</?)Extension( |>)", "$1first$2"}, {"<FieldPath>.*</FieldPath>", ""}, {"<value ", "<second "},
-                {"</value>\\s*<Category>[^]*?</ExtensionName>", "</second>"},
-                {"(</QHLFields>\\s*)<LoadedExtensionVersion>.*</LoadedExtensionVersion>", "$1"}}),
-        path("scene"));
-    ASSERT_TRUE(scene);
-    ASSERT_EQ(scene->getExtensionCount(), 1u);
-    ASSERT_EQ(scene->getExtension(0)->toObject()->getExtensionCount(), 1u);
-    EXPECT_EQ(child(scene->getExtension(0), 0)->getParameter("speed").getValue<double>(), 3.0);
+    auto const expectSpeed = [](Qv::QvSmartPtr<QvObject> const& scene, int speed) {
+        ASSERT_TRUE(scene);
+        ASSERT_EQ(scene->getExtensionCount(), 1u);
+        ASSERT_EQ(scene->getExtension(0)->toObject()->getExtensionCount(), 1u);
+        EXPECT_EQ(child(scene->getExtension(0), 0)->getParameter("speed").getValue<int>(), speed);
+    };
+    // Numbers had types that there are no more.
+    std::vector<std::pair<char const*, char const*>> changes{
+        {"QvData::Field_int_", "QvData::Field_long_"}, {"<datatype>1<", "<datatype>9<"}};
+    expectSpeed(loadText(change(path("scene"), changes), path("scene")), 4);
+    changes.insert(changes.end(),
+        {{"620180808", "620160310"}, {"<ExtType>.</ExtType>", ""}, {"(</?)InstanceData( |>)", "$1QHLFields$2"},
+            {"(</?)Extension( |>)", "$1first$2"}, {"<FieldPath>.*</FieldPath>", ""}, {"<value ", "<second "},
+            {"</value>\\s*<Category>[^]*?</ExtensionName>", "</second>"},
+            {"(</QHLFields>\\s*)<LoadedExtensionVersion>.*</LoadedExtensionVersion>", "$1"}});
+    expectSpeed(loadText(change(path("scene"), changes), path("scene")), 3);
 }
 
 struct Counter : IExtension
