@@ -5,6 +5,7 @@
 #include "events/EventId.h"
 #include "events/QvSimEventListener.h"
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <set>
@@ -43,6 +44,8 @@ private:
     std::set<Qv::QvID> m_localNames;
     std::set<Qv::QvID> m_learnedNames;
     std::deque<Qv::QvID> m_pendingNames;
+    /// Spares each frame the lock. Changes under it.
+    std::atomic<bool> m_hasPendingNames = false;
     mutable QvPlatform::Mutex m_mutex;
 };
 

@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <list>
 #include <map>
+#include <memory>
 #include <vector>
 
 namespace QvSim {
@@ -82,6 +83,7 @@ private:
     };
 
     struct Delivery;
+    struct RunningDelivery;
 
     QvEventDispatcher();
     ~QvEventDispatcher();
@@ -96,12 +98,11 @@ private:
     void notifyListeners(QvSimEvent const& event);
     void notifyListeners(QvSimEvent const& event, Delivery& delivery);
     void findListeners(std::int32_t id, Delivery& delivery);
-    void notifyListenersImplementation(std::vector<QvSimEvent>& events);
+    void notifyListenersImplementation(Delivery& delivery);
     void receiveRemoteEvents(std::vector<QvSimEvent>& batch);
     void sendRemoteEvents(std::vector<QvSimEvent>& batch);
     void notifySharedEventChannel(QvSimEvent const& event);
     void putBack(std::vector<QvSimEvent>& events, std::size_t firstUndelivered);
-    void keepMemory(std::vector<QvSimEvent>& events);
     /// Does nothing without a network.
     template <class Call>
     void withEventChannel(Call const& call);
@@ -115,16 +116,21 @@ private:
     QvPlatform::Mutex m_queuesMutex;
     std::atomic<std::uint64_t> m_dispatchThread = 0;
     std::list<DelayedEvent> m_delayedEvents;
+    /// Spares each frame the lock. Changes under it.
+    std::atomic<bool> m_hasDelayedEvents = false;
     QvPlatform::Mutex m_delayedMutex;
     std::atomic<bool> m_externalControl = false;
     QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
+    /// Spares the lock where there is none. Changes under it.
+    std::atomic<bool> m_hasNetwork = false;
     ApplicationContext m_applicationContext;
     /// Guards the network configuration only.
     QvPlatform::Mutex m_networkMutex;
     /// The frame loop's. The event channel may work with a batch until the next one.
     std::vector<QvSimEvent> m_outgoingEvents;
-    /// Memory of delivered and sent events, used again so that a frame's events need none: guarded like the queues.
-    std::vector<QvSimEvent> m_spareLocalEvents;
+    /// The frame loop's, whose memory later events use again. Taken under the lock of the queues.
+    std::unique_ptr<Delivery> const m_frameDelivery;
+    /// Memory of sent events, used again so that a frame's events need none: guarded like the queues.
     std::vector<std::vector<std::uint8_t>> m_sparePayloads;
 };
 

@@ -24,7 +24,7 @@ public:
 
     QvSimEvent(QvSimEvent const& other);
     /// A copy whose payload takes the place of the old contents of `memory`.
-    QvSimEvent(QvSimEvent const& other, std::vector<std::uint8_t> memory);
+    QvSimEvent(QvSimEvent const& other, std::vector<std::uint8_t>&& memory);
     QvSimEvent(QvSimEvent&& other) noexcept;
     /// Takes what the event says; the done signal stays with the event that had it.
     QvSimEvent& operator=(QvSimEvent const& other);

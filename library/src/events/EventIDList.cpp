@@ -110,12 +110,16 @@ std::int32_t EventIDList::_addLocal(std::string const& name)
     if (m_localNames.insert(id).second) {
         m_learnedNames.erase(id);
         m_pendingNames.push_back(id);
+        m_hasPendingNames = true;
     }
     return id.getValue();
 }
 
 void EventIDList::_publishLocalEventIDs()
 {
+    if (!m_hasPendingNames) {
+        return;
+    }
     EventData data;
     {
         std::lock_guard const lock(m_mutex);
@@ -130,6 +134,7 @@ void EventIDList::_publishLocalEventIDs()
             data._insertData(name.data(), name.size());
             m_pendingNames.pop_front();
         }
+        m_hasPendingNames = !m_pendingNames.empty();
     }
     QvEventDispatcher::sendEventRemotely(QvSimEvent(publishEventId(), data._takeData()));
 }

@@ -44,22 +44,18 @@ private:
 /// Observes a callback as a weak pointer does, but costs no memory and can be copied while the callback dies.
 struct EventManagerImplementation::Registration
 {
+    struct Release
+    {
+        void operator()(EventCallback const* held) const { held->_getRefCountData()->unref(); }
+    };
+
+    /// A handle that goes during the call leaves the callback whole.
+    using Held = std::unique_ptr<EventCallback const, Release>;
+
     bool isLive() const { return !block->isDeleted(); }
 
-    /// Does nothing once the last handle has gone.
-    void call(EventData const& data) const
-    {
-        if (block->ref()) {
-            // Taken over from ref(): a handle that goes during the call leaves the callback whole.
-            std::unique_ptr<Qv::QvRefCount::RefCountData, Unref> const held(block.get());
-            callback->call(data);
-        }
-    }
-
-    struct Unref
-    {
-        void operator()(Qv::QvRefCount::RefCountData* counted) const { counted->unref(); }
-    };
+    /// Null once the last handle has gone.
+    Held hold() const { return Held(block->ref() ? callback : nullptr); }
 
     std::shared_ptr<Qv::QvRefCount::RefCountData> block;
     EventCallback* callback;
@@ -99,7 +95,7 @@ struct LentPayload
 
 QvSimEvent makeEvent(EventId id, EventData const& data)
 {
-    return QvSimEvent(id.getValue(), data.data());
+    return QvSimEvent(id.getValue(), data.data().size(), data.data().data());
 }
 
 } // namespace
@@ -134,7 +130,9 @@ EventListener EventManagerImplementation::registerListener(EventId id, Callback 
 
 void EventManagerImplementation::listenEvent(QvSimEvent const& event)
 {
-    boost::container::small_vector<Registration, 8> snapshot;
+    // Most events have one callback: it is held at once, and only those behind it are copied.
+    Registration::Held first;
+    boost::container::small_vector<Registration, 8> others;
     {
         std::lock_guard const lock(m_mutex);
         auto const found = m_registrations.find(EventId(event.ID()));
@@ -148,12 +146,19 @@ void EventManagerImplementation::listenEvent(QvSimEvent const& event)
             QvEventDispatcher::unregisterListener(event.ID(), this);
             return;
         }
-        snapshot.assign(entries.begin(), entries.end());
+        first = entries.front().hold();
+        others.assign(entries.begin() + 1, entries.end());
     }
     LentPayload const payload(event.m_payload);
-    for (Registration const& registration : snapshot) {
-        payload.data._rewind();
-        registration.call(payload.data);
+    auto const call = [&](Registration::Held callback) {
+        if (callback) {
+            payload.data._rewind();
+            callback->call(payload.data);
+        }
+    };
+    call(std::move(first));
+    for (Registration const& other : others) {
+        call(other.hold());
     }
 }
 

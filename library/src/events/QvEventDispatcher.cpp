@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <iterator>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 namespace QvSim {
@@ -40,30 +41,50 @@ void signalIfAutomatic(QvSimEvent const& event)
 
 } // namespace
 
-/// Events that this thread delivers one after the other. Keeps the listeners of the last one, for others of the same
-/// id.
+/// Events that one thread delivers one after the other. Keeps the listeners of the last one, for others of the same id.
 struct QvEventDispatcher::Delivery
 {
-    Delivery()
-        : outer(std::exchange(innermost, this))
-    {
-    }
-
-    ~Delivery() { innermost = outer; }
-
+    std::vector<QvSimEvent> events;
     std::int32_t id = 0;
     /// Of the dispatcher's listeners when these were looked up.
     std::uint64_t version = 0;
     /// One that dies meanwhile takes itself out.
     boost::container::small_vector<QvSimEventListener*, 16> listeners;
-    Delivery* const outer;
+
+    /// Set under the lock of the queues, cleared without it.
+    std::atomic<bool> isRunning = false;
+    /// The one during which this one began on the same thread.
+    Delivery* outer = nullptr;
 
     static constinit thread_local Delivery* innermost;
 };
 
 constinit thread_local QvEventDispatcher::Delivery* QvEventDispatcher::Delivery::innermost = nullptr;
 
-QvEventDispatcher::QvEventDispatcher() = default;
+/// Makes a delivery the innermost one of its thread, and then ends it.
+struct QvEventDispatcher::RunningDelivery
+{
+    explicit RunningDelivery(Delivery& delivery)
+        : m_delivery(delivery)
+    {
+        delivery.outer = std::exchange(Delivery::innermost, &delivery);
+    }
+
+    ~RunningDelivery()
+    {
+        Delivery::innermost = m_delivery.outer;
+        m_delivery.events.clear();
+        m_delivery.isRunning.store(false, std::memory_order_release);
+    }
+
+    Delivery& m_delivery;
+};
+
+QvEventDispatcher::QvEventDispatcher()
+    : m_frameDelivery(std::make_unique<Delivery>())
+{
+}
+
 QvEventDispatcher::~QvEventDispatcher() = default;
 
 QvEventDispatcher& QvEventDispatcher::instance()
@@ -76,6 +97,9 @@ QvEventDispatcher& QvEventDispatcher::instance()
 template <class Call>
 void QvEventDispatcher::withEventChannel(Call const& call)
 {
+    if (!m_hasNetwork) {
+        return;
+    }
     QvSmartInterface<NetworkConfiguration> network;
     {
         std::lock_guard const lock(m_networkMutex);
@@ -195,18 +219,18 @@ void QvEventDispatcher::addLocalEvent(QvSimEvent&& event)
 
 void QvEventDispatcher::addRemoteEvent(QvSimEvent const& event)
 {
-    std::vector<std::uint8_t> memory;
-    if (!m_sparePayloads.empty()) {
-        memory = std::move(m_sparePayloads.back());
-        m_sparePayloads.pop_back();
+    if (m_sparePayloads.empty()) {
+        m_sparePayloads.emplace_back();
     }
-    m_remoteEvents.emplace_back(event, std::move(memory));
+    m_remoteEvents.emplace_back(event, std::move(m_sparePayloads.back()));
+    m_sparePayloads.pop_back();
 }
 
 void QvEventDispatcher::_addDelayedEvent(QvSimEvent&& event, bool local, bool remote)
 {
     std::lock_guard const lock(m_delayedMutex);
     m_delayedEvents.push_back({Qv::QvTimer(), std::move(event), local, remote});
+    m_hasDelayedEvents = true;
 }
 
 void QvEventDispatcher::preUpdate()
@@ -230,6 +254,9 @@ void QvEventDispatcher::postUpdate()
 
 void QvEventDispatcher::sendDueEvents()
 {
+    if (!m_hasDelayedEvents) {
+        return;
+    }
     std::list<DelayedEvent> due;
     {
         std::lock_guard const lock(m_delayedMutex);
@@ -240,6 +267,7 @@ void QvEventDispatcher::sendDueEvents()
             }
             entry = next;
         }
+        m_hasDelayedEvents = !m_delayedEvents.empty();
     }
     try {
         while (!due.empty()) {
@@ -252,6 +280,7 @@ void QvEventDispatcher::sendDueEvents()
         // Those behind the failed one are still due in the next frame.
         std::lock_guard const lock(m_delayedMutex);
         m_delayedEvents.splice(m_delayedEvents.begin(), due);
+        m_hasDelayedEvents = true;
         throw;
     }
 }
@@ -272,17 +301,24 @@ void QvEventDispatcher::dispatchLocalEvents()
 {
     QvEventDispatcher& self = instance();
     std::uint64_t noThread = 0;
-    self.m_dispatchThread.compare_exchange_strong(noThread, Qv::QvThreadGetID());
+    if (self.m_dispatchThread == noThread) {
+        self.m_dispatchThread.compare_exchange_strong(noThread, Qv::QvThreadGetID());
+    }
 
-    std::vector<QvSimEvent> batch;
+    // A listener that delivers, or another thread, finds the frame's own in use.
+    std::optional<Delivery> other;
+    Delivery* delivery = self.m_frameDelivery.get();
     {
         std::lock_guard const lock(self.m_queuesMutex);
-        batch.swap(self.m_spareLocalEvents);
-        batch.swap(self.m_localEvents);
+        if (delivery->isRunning.load(std::memory_order_acquire)) {
+            delivery = &other.emplace();
+        }
+        delivery->isRunning.store(true, std::memory_order_relaxed);
+        delivery->events.swap(self.m_localEvents);
     }
-    self.receiveRemoteEvents(batch);
-    self.notifyListenersImplementation(batch);
-    self.keepMemory(batch);
+    RunningDelivery const running(*delivery);
+    self.receiveRemoteEvents(delivery->events);
+    self.notifyListenersImplementation(*delivery);
 }
 
 void QvEventDispatcher::receiveRemoteEvents(std::vector<QvSimEvent>& batch)
@@ -292,15 +328,6 @@ void QvEventDispatcher::receiveRemoteEvents(std::vector<QvSimEvent>& batch)
     } catch (...) {
         putBack(batch, 0);
         throw;
-    }
-}
-
-void QvEventDispatcher::keepMemory(std::vector<QvSimEvent>& events)
-{
-    events.clear();
-    std::lock_guard const lock(m_queuesMutex);
-    if (m_spareLocalEvents.capacity() < events.capacity()) {
-        m_spareLocalEvents.swap(events);
     }
 }
 
@@ -340,6 +367,7 @@ void QvEventDispatcher::notifySharedEventChannel(QvSimEvent const& event)
 void QvEventDispatcher::notifyListeners(QvSimEvent const& event)
 {
     Delivery delivery;
+    RunningDelivery const running(delivery);
     notifyListeners(event, delivery);
 }
 
@@ -378,16 +406,15 @@ void QvEventDispatcher::_forgetInDelivery(QvSimEventListener const* listener)
     }
 }
 
-void QvEventDispatcher::notifyListenersImplementation(std::vector<QvSimEvent>& events)
+void QvEventDispatcher::notifyListenersImplementation(Delivery& delivery)
 {
     std::size_t next = 0;
     try {
-        Delivery delivery;
-        while (next < events.size()) {
-            notifyListeners(events[next++], delivery);
+        while (next < delivery.events.size()) {
+            notifyListeners(delivery.events[next++], delivery);
         }
     } catch (...) {
-        putBack(events, next);
+        putBack(delivery.events, next);
         throw;
     }
 }
@@ -432,6 +459,7 @@ void QvEventDispatcher::_setNetworkConfiguration(QvSmartInterface<NetworkConfigu
     QvSmartInterface<NetworkConfiguration> previous = configuration;
     std::lock_guard const lock(self.m_networkMutex);
     std::swap(previous, self.m_networkConfiguration);
+    self.m_hasNetwork = self.m_networkConfiguration.get() != nullptr;
 }
 
 void QvEventDispatcher::_leaveNetwork(NetworkConfiguration const& network)

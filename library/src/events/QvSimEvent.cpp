@@ -38,8 +38,9 @@ QvSimEvent::QvSimEvent(std::int32_t id, std::vector<std::uint8_t> payload)
 }
 
 QvSimEvent::QvSimEvent(std::int32_t id, std::size_t count, void const* bytes)
-    : QvSimEvent(id, std::vector<std::uint8_t>(
-                         static_cast<std::uint8_t const*>(bytes), static_cast<std::uint8_t const*>(bytes) + count))
+    : m_id(id)
+    , m_payload(static_cast<std::uint8_t const*>(bytes), static_cast<std::uint8_t const*>(bytes) + count)
+    , m_sender(sharedMe())
 {
 }
 
@@ -52,7 +53,7 @@ QvSimEvent::QvSimEvent(std::int32_t id, std::string const& sender, std::vector<s
 
 QvSimEvent::QvSimEvent(QvSimEvent const& other) = default;
 
-QvSimEvent::QvSimEvent(QvSimEvent const& other, std::vector<std::uint8_t> memory)
+QvSimEvent::QvSimEvent(QvSimEvent const& other, std::vector<std::uint8_t>&& memory)
     : m_automaticDone(other.m_automaticDone)
     , m_doneCondition(other.m_doneCondition)
     , m_doneMutex(other.m_doneMutex)
