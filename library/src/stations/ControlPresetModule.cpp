@@ -78,6 +78,20 @@ bool removeOnce(List& list, Item const& item)
     return std::find(list.begin(), list.end(), item) == list.end();
 }
 
+/// What has left the application may live on and come back: it is mapped anew then.
+void forget(QvData::Field<QvExtension*>& partner)
+{
+    partner = static_cast<QvExtension*>(nullptr);
+}
+
+void forgetIfGone(QvData::Field<QvExtension*>& partner)
+{
+    QvExtension const* const extension = partner.getValue();
+    if (extension && !extension->getApplicationContext().isInApplication()) {
+        forget(partner);
+    }
+}
+
 } // namespace
 
 QvSmartInterface<ControlPresetModule> ControlPresetModule::create()
@@ -190,6 +204,8 @@ void ControlPresetModule::addDevice(Device const& device)
 
 void ControlPresetModule::addMapping(MappingImplementation const& mapping)
 {
+    forgetIfGone(mapping->m_controlInterfaceExtension);
+    forgetIfGone(mapping->m_mappedDeviceExtension);
     {
         std::lock_guard const lock(m_mutex);
         if (append(m_mappings, mapping)) {
@@ -231,6 +247,7 @@ void ControlPresetModule::removeControlInterface(Interface const& controlInterfa
     Qv::AllSteps steps;
     for (MappingImplementation const& mapping : mappings) {
         if (mapping->m_controlInterfaceExtension.getValue() == extension) {
+            steps.run([&] { forget(mapping->m_controlInterfaceExtension); });
             steps.run([&] { mapping->update({}, Device(mapping->m_mappedDeviceExtension.getValue())); });
         }
     }
@@ -270,6 +287,7 @@ void ControlPresetModule::removeDevice(Device const& device)
     Qv::AllSteps steps;
     for (MappingImplementation const& mapping : mappings) {
         if (mapping->m_mappedDeviceExtension.getValue() == device.getExtension()) {
+            steps.run([&] { forget(mapping->m_mappedDeviceExtension); });
             steps.run([&] { mapping->update(Interface(mapping->m_controlInterfaceExtension.getValue()), {}); });
         }
     }

@@ -163,6 +163,33 @@ TEST_F(ControlPresetModuleTest, letsADeviceDriveTheMachineAsSoonAsItIsThere)
     EXPECT_EQ(speed(), 0.75);
 }
 
+TEST_F(ControlPresetModuleTest, mapsAgainWhatComesBack)
+{
+    Preset const preset = create("Mine");
+    Mapping const mapping = preset->getDeviceMappings()[0];
+    for (bool const isPreferred : {false, true}) {
+        service().setPreferredControlPreset(levers, isPreferred ? preset : Preset());
+        runFrames();
+        for (QvExtension* const extension :
+            std::initializer_list<QvExtension*>{joystick.getExtension(), machine.get(), preset.getExtension()}) {
+            (*application)->remove(extension);
+            runFrames();
+            EXPECT_FALSE(mapping->m_connected.getValue());
+            (*application)->add(extension);
+            runFrames();
+            EXPECT_TRUE(mapping->m_connected.getValue()) << extension->getName() << isPreferred;
+        }
+        (*application)->remove(preset.getExtension());
+        (*application)->remove(machine.get());
+        (*application)->add(preset.getExtension());
+        runFrames();
+        EXPECT_FALSE(mapping->m_connected.getValue());
+        (*application)->add(machine.get());
+        runFrames();
+        EXPECT_TRUE(mapping->m_connected.getValue()) << isPreferred;
+    }
+}
+
 TEST_F(ControlPresetModuleTest, connectsEveryMappingWhateverHappensToTheFirst)
 {
     Preset const preset = create("Mine");
