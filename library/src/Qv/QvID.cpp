@@ -18,8 +18,7 @@ class TextTable
 public:
     /// The size has to be a power of two. The former table stays: somebody may still look into it.
     TextTable(std::size_t size, TextTable const* former)
-        : m_numbers(size)
-        , m_texts(size)
+        : m_slots(size)
         , m_former(former)
     {
     }
@@ -27,13 +26,14 @@ public:
     /// Null for an unknown number, and for 0.
     char const* find(int number) const
     {
-        for (std::size_t slot = firstSlot(number);; slot = nextSlot(slot)) {
-            int const known = m_numbers[slot].load(std::memory_order_acquire);
+        for (std::size_t index = firstIndex(number);; index = nextIndex(index)) {
+            Slot const& slot = m_slots[index];
+            int const known = slot.number.load(std::memory_order_acquire);
             if (known == kNoNumber) {
                 return nullptr;
             }
             if (known == number) {
-                return m_texts[slot];
+                return slot.text;
             }
         }
     }
@@ -43,22 +43,22 @@ public:
         if (number == kNoNumber) {
             return;
         }
-        std::size_t slot = firstSlot(number);
-        while (m_texts[slot]) {
-            slot = nextSlot(slot);
+        std::size_t index = firstIndex(number);
+        while (m_slots[index].text) {
+            index = nextIndex(index);
         }
-        m_texts[slot] = text;
-        m_numbers[slot].store(number, std::memory_order_release);
+        m_slots[index].text = text;
+        m_slots[index].number.store(number, std::memory_order_release);
         ++m_count;
     }
 
-    bool isHalfFull() const { return m_count >= m_texts.size() / 2; }
+    bool isHalfFull() const { return m_count >= m_slots.size() / 2; }
 
     TextTable* makeLarger() const
     {
-        auto* const larger = new TextTable(m_texts.size() * 2, this);
-        for (std::size_t slot = 0; slot < m_texts.size(); ++slot) {
-            larger->add(m_numbers[slot], m_texts[slot]);
+        auto* const larger = new TextTable(m_slots.size() * 2, this);
+        for (Slot const& slot : m_slots) {
+            larger->add(slot.number, slot.text);
         }
         return larger;
     }
@@ -67,13 +67,18 @@ private:
     /// In free slots.
     static constexpr int kNoNumber = 0;
 
-    std::size_t firstSlot(int number) const { return static_cast<unsigned int>(number) & (m_texts.size() - 1); }
+    /// Number and text together: with many ids, a search waits for the memory of one slot.
+    struct Slot
+    {
+        std::atomic<int> number = kNoNumber;
+        char const* text = nullptr;
+    };
 
-    std::size_t nextSlot(std::size_t slot) const { return (slot + 1) & (m_texts.size() - 1); }
+    std::size_t firstIndex(int number) const { return static_cast<unsigned int>(number) & (m_slots.size() - 1); }
 
-    // Apart, so that a search meets few cache lines.
-    std::vector<std::atomic<int>> m_numbers;
-    std::vector<char const*> m_texts;
+    std::size_t nextIndex(std::size_t index) const { return (index + 1) & (m_slots.size() - 1); }
+
+    std::vector<Slot> m_slots;
     std::size_t m_count = 0;
     std::unique_ptr<TextTable const> const m_former;
 };

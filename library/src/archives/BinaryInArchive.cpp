@@ -42,6 +42,24 @@ unsigned long countBytesLeft(std::streambuf& buffer)
     return static_cast<unsigned long>(std::max(end - here, std::streamoff(0)));
 }
 
+/// What a stream has in memory. Most values are a few bytes long and are taken from there at less than the cost of a
+/// call to the stream.
+struct StreamMemory : std::streambuf
+{
+    /// False when not all of the bytes are there; then none is taken.
+    static bool take(std::streambuf& buffer, void* bytes, std::size_t count)
+    {
+        char const* const next = (buffer.*&StreamMemory::gptr)();
+        if (count > static_cast<std::size_t>((buffer.*&StreamMemory::egptr)() - next) ||
+            count > std::numeric_limits<int>::max()) {
+            return false;
+        }
+        std::copy_n(next, count, static_cast<char*>(bytes));
+        (buffer.*&StreamMemory::gbump)(static_cast<int>(count));
+        return true;
+    }
+};
+
 /// Takes memory for a text as its characters arrive.
 template <class Text>
 void loadText(BinaryInArchive& archive, Text& text)
@@ -271,8 +289,9 @@ void BinaryInArchive::load(std::wstring& text)
 
 void BinaryInArchive::load_binary(void* bytes, std::size_t count)
 {
-    if (count > m_bytesLeft || m_sb.sgetn(static_cast<char*>(bytes), static_cast<std::streamsize>(count)) !=
-                                   static_cast<std::streamsize>(count)) {
+    auto const size = static_cast<std::streamsize>(count);
+    if (count > m_bytesLeft ||
+        (!StreamMemory::take(m_sb, bytes, count) && m_sb.sgetn(static_cast<char*>(bytes), size) != size)) {
         refuse(archive_exception::input_stream_error);
     }
     m_bytesLeft -= count;

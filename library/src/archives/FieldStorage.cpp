@@ -5,7 +5,9 @@
 #include "QvData/FieldInternal.h"
 
 #include <cstddef>
+#include <memory>
 #include <utility>
+#include <vector>
 
 using boost::serialization::make_nvp;
 
@@ -23,6 +25,20 @@ bool takeMinimalRequest(std::unique_ptr<FieldInternal>& internal)
         internal = nullptr;
     }
     return true;
+}
+
+/// The fields of a large container have left the processor's cache when the last of them is read. Has the one that is
+/// soon to be added brought back while those before it are.
+void prefetchLater(std::vector<std::unique_ptr<FieldBase>> const& fields, std::size_t index)
+{
+    constexpr std::size_t kAhead = 8;
+    constexpr std::size_t kCacheLine = 64;
+    if (index + kAhead < fields.size() && fields[index + kAhead]) {
+        auto const* const field = reinterpret_cast<char const*>(fields[index + kAhead].get());
+        for (std::size_t offset = 0; offset < sizeof(FieldBase); offset += kCacheLine) {
+            __builtin_prefetch(field + offset, 1);
+        }
+    }
 }
 
 } // namespace
@@ -153,11 +169,13 @@ void Container::serialize(Archive& archive, unsigned int)
         QvPersistence::LoadedPointers<FieldBase> loaded(archive);
         archive& make_nvp("Children", loaded.pointers);
         m_children.reserve(m_children.size() + loaded.pointers.size());
-        for (auto& child : loaded.take()) {
-            if (child) {
+        auto children = loaded.take();
+        for (std::size_t index = 0; index < children.size(); ++index) {
+            prefetchLater(children, index);
+            if (children[index]) {
                 // Old forms may say otherwise, but nobody else owns it.
-                child->_setDeletable(true);
-                _addField(child.release());
+                children[index]->_setDeletable(true);
+                _addField(children[index].release());
             }
         }
     }
