@@ -153,6 +153,10 @@ bool QvFile::save(std::ostream& stream, std::string const& filename, int flags)
         tag.setFileType(m_fileType);
         tag.setFileFormat(getFormat(flags));
         tag.save(stream);
+        // An archive leaves a buffer without its locale when that cannot be emptied, and then ends the process.
+        if (!stream.flush()) {
+            reportFailedStream();
+        }
         switch (getFormat(flags)) {
         case QvMagicTag::eXml:
             transfer(XmlOutArchive(stream, flags, 0), filename, *this);

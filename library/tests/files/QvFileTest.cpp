@@ -525,11 +525,11 @@ TEST_F(QvFileTest, KeepsTheOldFileWhenSavingFails)
         EXPECT_FALSE(file->save(path, flags, ""));
         EXPECT_EQ(file->getLastErrorMessage(), "QvPersistence: error no when saving.\n");
         NoteSection::sOnStored = nullptr;
-        {
-            FullDisk const full(100);
+        for (rlim_t const room : {0, 100}) {
+            FullDisk const full(room);
             EXPECT_FALSE(file->save(path, flags, ""));
+            EXPECT_EQ(file->getLastErrorMessage(), "QvPersistence: error output stream error when saving.\n");
         }
-        EXPECT_EQ(file->getLastErrorMessage(), "QvPersistence: error output stream error when saving.\n");
         EXPECT_EQ(readFile(path), "old");
         EXPECT_FALSE(QvPlatform::File(temporary).exists());
         EXPECT_FALSE(Qv::QvBaseReference::isCacheEnabled());
