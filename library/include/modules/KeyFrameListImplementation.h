@@ -82,6 +82,8 @@ private:
     std::string getContentRoot() const;
     bool saveState(KeyFrame const& keyFrame, State const& state) const;
     void removeStateFiles() const;
+    template <class Remove>
+    bool saveIndexWithout(Remove const& removeStates) const;
 
     KeyFrameModule* m_module;
     std::string m_name;

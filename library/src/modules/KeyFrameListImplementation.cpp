@@ -140,14 +140,19 @@ KeyFrameListImplementation::eErrorCode KeyFrameListImplementation::remove(KeyFra
     }
     QvPlatform::File const stateFile = getStateFile(keyFrame);
     m_items.erase(m_items.begin() + (item - m_items.data()));
-    // The index first: it never names a state that is gone.
-    if (!_saveIndex()) {
-        return KeyFrameManager::kInvalidListFolder;
+    return saveIndexWithout([&] { Filesystem::remove(stateFile); }) ? KeyFrameManager::kNoError
+                                                                    : KeyFrameManager::kInvalidListFolder;
+}
+
+/// The index comes first: it never names a state that is gone. On a full disk the state has to make room for it.
+template <class Remove>
+bool KeyFrameListImplementation::saveIndexWithout(Remove const& removeStates) const
+{
+    bool const isSaved = _saveIndex();
+    if (m_persisted && _pathValid()) {
+        removeStates();
     }
-    if (m_persisted) {
-        Filesystem::remove(stateFile);
-    }
-    return KeyFrameManager::kNoError;
+    return isSaved || _saveIndex();
 }
 
 KeyFrameListImplementation::State KeyFrameListImplementation::getState(KeyFrame const& keyFrame) const
@@ -179,9 +184,7 @@ void KeyFrameListImplementation::clearCache()
 void KeyFrameListImplementation::clear()
 {
     m_items.clear();
-    if (m_persisted && _saveIndex()) {
-        removeStateFiles();
-    }
+    saveIndexWithout([&] { removeStateFiles(); });
 }
 
 void KeyFrameListImplementation::destroy()

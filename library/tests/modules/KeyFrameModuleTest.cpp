@@ -254,6 +254,25 @@ TEST_F(KeyFrameModuleTest, keepsPersistedListsForTheNextRun)
     EXPECT_THAT(folderOf("lessons").files(), ElementsAre(folderOf("lessons").file("index")));
 }
 
+TEST_F(KeyFrameModuleTest, makesRoomOnAFullDisk)
+{
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    KeyFrameList& list = open("lessons", true, diary);
+    KeyFrame const first = save(list, *diary);
+    save(list, *diary);
+    // There is no room for a new index as long as the state is there: the first attempt to write one fails.
+    auto const takeRoom = [&] { QvPlatform::Filesystem::create(folderOf("lessons").directory("index.temp")); };
+    takeRoom();
+    list.remove(first);
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("removed 0"));
+    EXPECT_EQ(folderOf("lessons").files().size(), 2u);
+    takeRoom();
+    list.clear();
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("cleared"));
+    EXPECT_EQ(readIndex().size(), 8u);
+    EXPECT_EQ(folderOf("lessons").files().size(), 1u);
+}
+
 TEST_F(KeyFrameModuleTest, saysWhyItRefuses)
 {
     Qv::QvSmartPtr<Diary> const diary(new Diary);
