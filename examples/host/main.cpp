@@ -20,7 +20,9 @@
 #include "objects/QvObject.h"
 #include "state/QvSimulationFileManager.h"
 
+#include <algorithm>
 #include <cmath>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <optional>
@@ -52,18 +54,44 @@ struct Options
     std::string exercise;
 };
 
-void printPositions(QvObject const& object, double time)
+/// Prints where the bodies are, once a second.
+class Positions
 {
-    if (auto const* const mobile = QvSim::implementationAs<QvSim::IMobile>(&object)) {
-        auto const position = QvMath::Transformation::getTranslationT(mobile->getWorldTransformField().getValue());
-        std::printf("%6.2f s  %-5s %8.1f %8.1f\n", time, object.getName().c_str(), position.x(), position.y());
-    }
-    for (std::size_t index = 0; index < object.getExtensionCount(); ++index) {
-        if (QvObject const* const child = object.getExtension(index)->toObject()) {
-            printPositions(*child, time);
+public:
+    void onFrame(QvSim::QvApplication const& application)
+    {
+        double const time = application.getSimulationTime();
+        // A master that follows another one starts from 0 again.
+        if (std::floor(time) == m_second) {
+            return;
+        }
+        if (m_second < 0) {
+            std::printf("\n    time  body         x        y\n");
+        }
+        m_second = std::floor(time);
+        for (std::size_t index = 0; index < application.getExtensionCount(); ++index) {
+            if (QvObject const* const object = application.getExtension(index)->toObject()) {
+                print(*object, time);
+            }
         }
     }
-}
+
+private:
+    static void print(QvObject const& object, double time)
+    {
+        if (auto const* const mobile = QvSim::implementationAs<QvSim::IMobile>(&object)) {
+            auto const position = QvMath::Transformation::getTranslationT(mobile->getWorldTransformField().getValue());
+            std::printf("%6.2f s  %-5s %8.1f %8.1f\n", time, object.getName().c_str(), position.x(), position.y());
+        }
+        for (std::size_t index = 0; index < object.getExtensionCount(); ++index) {
+            if (QvObject const* const child = object.getExtension(index)->toObject()) {
+                print(*child, time);
+            }
+        }
+    }
+
+    double m_second = -1;
+};
 
 /// With a setup that leaves this out the host would run without end, and nothing would move.
 void requireTimeToPass(QvSim::ApplicationConfig const& setup, std::string const& path)
@@ -149,10 +177,12 @@ private:
     Status m_status = Status::kUnknown;
 };
 
-/// Slaves load it, too, as soon as they have joined.
+/// Slaves load it, too, as soon as they have joined. By its name they know it when they have it already, from a master
+/// that was killed.
 void loadSimulation(QvSim::QvSimulationFileManager& manager, std::string const& path)
 {
-    if (!manager.loadObject(path, "", QvMath::Matrix44T<double>::kIdentity)) {
+    std::string const name = QvPlatform::File(path).getBaseName();
+    if (!manager.loadObject(path, name, QvMath::Matrix44T<double>::kIdentity)) {
         QvSim::QvObjectSerializer serializer;
         bool const isObject = serializer.load(path, 0);
         std::string const problem = serializer.getLastErrorMessage();
@@ -169,6 +199,15 @@ void startExercise(QvSim::QvApplication& application, Options& options)
     std::printf("%s\n", exercise->description.getValue().c_str());
     options.simulationFile = exercise->sceneFile.getValue().c_str();
     application.setSimulationFrameRate(exercise->frameRate.getValue());
+}
+
+/// Ctrl-C ends the run in order, so that no other process waits for this one. The second one ends it at once.
+volatile std::sig_atomic_t sIsInterrupted = 0;
+
+void interrupt(int signal)
+{
+    sIsInterrupted = 1;
+    std::signal(signal, SIG_DFL);
 }
 
 void run(Options options)
@@ -190,27 +229,24 @@ void run(Options options)
         std::printf("Waiting for a master; its simulation follows within some seconds.\n");
     }
     Pace pace(frameRate);
-    double nextReport = 0;
+    Positions positions;
+    double end = options.duration;
+    std::signal(SIGINT, interrupt);
     while (application->update()) {
         pace.onFrame();
+        positions.onFrame(*application);
         double const time = application->getSimulationTime();
-        if (time >= nextReport) {
-            if (nextReport == 0) {
-                std::printf("\n    time  body         x        y\n");
-            }
-            for (std::size_t index = 0; index < application->getExtensionCount(); ++index) {
-                if (QvObject const* const object = application->getExtension(index)->toObject()) {
-                    printPositions(*object, time);
-                }
-            }
-            nextReport = std::floor(time) + 1;
+        if (sIsInterrupted) {
+            end = std::min(end, time);
         }
-        if (application->isMaster() && time >= options.duration) {
+        if (application->isMaster() && time >= end) {
             // All hear how that goes before they end, but nobody waits long for a process that hangs.
             application->clean();
-            if (progress.isUnloaded() || time >= options.duration + 1) {
+            if (progress.isUnloaded() || time >= end + 1) {
                 application->sendExitApplicationRequest(QvSim::QvApplication::kExitAll);
             }
+        } else if (sIsInterrupted) {
+            application->sendExitApplicationRequest(QvSim::QvApplication::kExitLocal);
         }
     }
     pace.print();
