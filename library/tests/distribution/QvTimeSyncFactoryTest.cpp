@@ -92,10 +92,10 @@ TEST(QvTimeSyncFactory, TheMasterSendsItsTime)
             packets.push_back(packet);
         }
 
-        std::size_t count()
+        bool hasHeard(double masterTime)
         {
             std::lock_guard const lock(mutex);
-            return packets.size();
+            return !packets.empty() && packets.back().masterTime == masterTime;
         }
 
         std::mutex mutex;
@@ -108,17 +108,17 @@ TEST(QvTimeSyncFactory, TheMasterSendsItsTime)
     channel->registerHandler(&listener);
     {
         auto const master = makeClock(true, 1);
-        EXPECT_TRUE(becomesTrue([&] { return listener.count() > 2; }));
+        EXPECT_TRUE(becomesTrue([&] { return listener.hasHeard(0); }));
         master->setTime(10);
-        clock.advance(0.5);
-        EXPECT_DOUBLE_EQ(master->getTime(), 10.5);
-        std::size_t const before = listener.count();
-        EXPECT_TRUE(becomesTrue([&] { return listener.count() > before + 1; }));
+        for (double const time : {10.5, 11.0}) {
+            clock.advance(0.5);
+            EXPECT_DOUBLE_EQ(master->getTime(), time);
+            EXPECT_TRUE(becomesTrue([&] { return listener.hasHeard(master->getTime()); }));
+        }
     }
     channel->unregisterHandler(&listener);
     EXPECT_EQ(listener.packets.front().masterTime, 0);
     EXPECT_DOUBLE_EQ(listener.packets.front().totalOffset, 0.05 + 1.0 / 60);
-    EXPECT_DOUBLE_EQ(listener.packets.back().masterTime, 10.5);
 }
 
 TEST(QvTimeSyncFactory, ASlaveFollowsTheMasterButNeverGoesBack)

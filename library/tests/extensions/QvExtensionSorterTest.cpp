@@ -15,8 +15,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
-#include <future>
 #include <iterator>
 #include <map>
 #include <random>
@@ -405,6 +403,7 @@ TEST_F(ExtensionSorter, AListenerMayDeleteConnectionsThatItHearsOf)
     m_sorter.unregisterListener(counter.get());
 }
 
+/// Hangs when it calls somebody under its lock.
 TEST_F(ExtensionSorter, CallsNobodyWhileOthersWaitForIt)
 {
     struct Waiter : QvExtensionSorter::Listener, QvData::FieldListener
@@ -420,13 +419,10 @@ TEST_F(ExtensionSorter, CallsNobodyWhileOthersWaitForIt)
         void letOthersUseTheSorter()
         {
             ++calls;
-            others.push_back(std::async(std::launch::async, [] { QvExtensionSorter::instance().getExtensions(); }));
-            hasWaited |= others.back().wait_for(std::chrono::seconds(5)) != std::future_status::ready;
+            std::thread([] { QvExtensionSorter::instance().getExtensions(); }).join();
         }
 
         int calls = 0;
-        bool hasWaited = false;
-        std::vector<std::future<void>> others;
     };
     Qv::QvSmartPtr<Waiter> const waiter(new Waiter);
     QvData::FieldBase& source = make("A").getOutput("out");
@@ -440,7 +436,6 @@ TEST_F(ExtensionSorter, CallsNobodyWhileOthersWaitForIt)
     m_sorter.unregisterListener(waiter.get());
     source.unregisterListener(waiter.get());
     EXPECT_EQ(waiter->calls, 9);
-    EXPECT_FALSE(waiter->hasWaited);
 }
 
 TEST_F(ExtensionSorter, AConnectionEndsWhateverItsListenersThrow)
