@@ -102,7 +102,6 @@ public:
 
 private:
     struct Mapping;
-    struct Place;
 
     QvData::Container* getContainer(FieldType const& type) const;
     QvData::FieldBase* expose(FieldType const& type, Qv::QvID const& id, QvData::FieldBase* inner, std::size_t index);
@@ -110,7 +109,8 @@ private:
     QvData::FieldBase* remap(QvData::FieldBase* exposed, std::vector<QvData::FieldBase*> const& inners, bool keepsType);
     template <class Fill>
     bool insertRecord(std::size_t position, Fill const& fill);
-    Place findMapping(QvData::FieldBase const* exposed, FieldReference const& inner);
+    std::vector<std::size_t> findRecords(QvData::FieldBase const& exposed) const;
+    std::size_t findMapping(std::vector<std::size_t> const& places, FieldReference const& inner);
     std::vector<Mapping> collectMappings() const;
     void validate(Mapping const& mapping);
 

@@ -313,38 +313,37 @@ void QvQHLInterface::_removeConnections(FieldBase* field)
     }
 }
 
+/// Where the records of the exposed field stand. Those of others may lie in between.
+std::vector<std::size_t> QvQHLInterface::findRecords(FieldBase const& exposed) const
+{
+    std::vector<std::size_t> places;
+    for (std::size_t i = 0; i < m_connections.size(); ++i) {
+        ConnectionData const& record = m_connections[i];
+        if ((isOutput(exposed) ? record.getSink() : record.getSource()) == &exposed) {
+            places.push_back(i);
+        }
+    }
+    return places;
+}
+
 bool QvQHLInterface::mapAdditionalField(FieldBase* exposed, FieldBase* inner, std::size_t index)
 {
     if (!exposed || !inner || !Qv::QvConnection::areFieldsCompatible(exposed, inner) ||
         !canMap(inner->getFieldType(), exposed->getFieldType())) {
         return false;
     }
-    auto const [source, sink] = orient(exposed, inner);
-    std::size_t position = 0;
-    std::size_t count = 0;
-    for (std::size_t i = 0; i < m_connections.size(); ++i) {
-        ConnectionData const& record = m_connections[i];
-        if (record.getSource() == source && record.getSink() == sink) {
-            return false;
-        }
-        if ((isOutput(*exposed) ? record.getSink() : record.getSource()) == exposed) {
-            // In the place of the one that has the index, or behind the last one. Others may lie in between.
-            if (count <= index) {
-                position = count == index ? i : i + 1;
-            }
-            ++count;
-        }
+    auto const places = findRecords(*exposed);
+    if (places.empty()) {
+        auto const [source, sink] = orient(exposed, inner);
+        return (index == 0 || index == kLastIndex) && _addConnection(source, sink);
     }
-    if (index != kLastIndex && index > count) {
+    auto const isMapped = [&](std::size_t place) { return m_connections[place].getSink() == inner; };
+    index = index == kLastIndex ? places.size() : index;
+    if (isOutput(*exposed) || index > places.size() || std::any_of(places.begin(), places.end(), isMapped)) {
         return false;
     }
-    if (count == 0) {
-        return _addConnection(source, sink);
-    }
-    if (isOutput(*exposed)) {
-        return false;
-    }
-    return insertRecord(position, [&](ConnectionData& record) { record.set(source, sink, false); });
+    std::size_t const position = index < places.size() ? places[index] : places.back() + 1;
+    return insertRecord(position, [&](ConnectionData& record) { record.set(exposed, inner, false); });
 }
 
 bool QvQHLInterface::mapAdditionalField(Qv::QvID const& id, FieldBase* inner, std::size_t index)
@@ -379,51 +378,26 @@ std::size_t QvQHLInterface::unmapAdditionalField(Qv::QvID const& id, FieldBase* 
 
 // Inner fields by reference
 
-/// Where a record stands, and which one it is of its exposed field.
-struct QvQHLInterface::Place
-{
-    std::size_t record = kLastIndex;
-    std::size_t mapping = kLastIndex;
-};
-
-QvQHLInterface::Place QvQHLInterface::findMapping(FieldBase const* exposed, FieldReference const& inner)
+/// Which of the records names the inner field.
+std::size_t QvQHLInterface::findMapping(std::vector<std::size_t> const& places, FieldReference const& inner)
 {
     bool const isInnerSource = typeOfPath(inner.second) == QvData::Types::kOutput;
-    std::size_t mapping = 0;
-    for (std::size_t i = 0; i < m_connections.size(); ++i) {
-        ConnectionData& record = m_connections[i];
-        if ((isInnerSource ? record.getSink() : record.getSource()) != exposed) {
-            continue;
-        }
-        if (End(record, isInnerSource).names(inner)) {
-            return {i, mapping};
-        }
-        ++mapping;
-    }
-    return {};
+    auto const found = std::find_if(places.begin(), places.end(),
+        [&](std::size_t place) { return End(m_connections[place], isInnerSource).names(inner); });
+    return found != places.end() ? static_cast<std::size_t>(found - places.begin()) : kLastIndex;
 }
 
 bool QvQHLInterface::mapAdditionalField(FieldBase* exposed, FieldReference const& inner, std::size_t index)
 {
-    FieldType const innerType = typeOfPath(inner.second);
-    if (!exposed || !exposed->isValid() || !canMap(innerType, exposed->getFieldType()) ||
-        findMapping(exposed, inner).record != kLastIndex) {
+    if (!exposed || !exposed->isValid() || !canMap(typeOfPath(inner.second), exposed->getFieldType())) {
         return false;
     }
-    bool const isInnerSource = innerType == QvData::Types::kOutput;
-    std::size_t position = m_connections.size();
-    for (std::size_t i = 0; i < position; ++i) {
-        ConnectionData const& record = m_connections[i];
-        if ((isInnerSource ? record.getSink() : record.getSource()) != exposed) {
-            continue;
-        }
-        if (isInnerSource) {
-            return false; // One inner field is all that an output can follow.
-        }
-        if (index-- == 0) {
-            position = i;
-        }
+    bool const isInnerSource = isOutput(*exposed);
+    auto const places = findRecords(*exposed);
+    if ((isInnerSource && !places.empty()) || findMapping(places, inner) != kLastIndex) {
+        return false;
     }
+    std::size_t const position = index < places.size() ? places[index] : m_connections.size();
     return insertRecord(position, [&](ConnectionData& record) {
         isInnerSource ? record.setSink(exposed) : record.setSource(exposed);
         End(record, isInnerSource).set(inner);
@@ -440,11 +414,12 @@ std::size_t QvQHLInterface::unmapAdditionalField(FieldBase* exposed, FieldRefere
     if (!exposed || !exposed->isValid()) {
         return kLastIndex;
     }
-    Place const place = findMapping(exposed, inner);
-    if (place.record != kLastIndex) {
-        m_connections.remove(place.record);
+    auto const places = findRecords(*exposed);
+    std::size_t const mapping = findMapping(places, inner);
+    if (mapping != kLastIndex) {
+        m_connections.remove(places[mapping]);
     }
-    return place.mapping;
+    return mapping;
 }
 
 std::size_t QvQHLInterface::unmapAdditionalField(Qv::QvID const& id, FieldReference const& inner)
