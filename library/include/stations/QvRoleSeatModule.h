@@ -111,6 +111,7 @@ public:
 
 private:
     using Features = QvRole::Features;
+    class ContentListener;
 
     /// What the module keeps for a role that is in the application.
     struct RoleRecord
@@ -143,6 +144,8 @@ private:
     void _applyPreferredRole(Seat const& seat);
     void _updateRoleExtensions(Role const& role);
     void showFeatures(Features const& features);
+    void onFeatureAdded(QvExtension* feature);
+    void onFeatureRemoved(QvExtension* feature);
     void _ignoreAllRoles();
     void _unignoreAllRoles();
     void giveToSeat(Device const& device);
@@ -170,6 +173,7 @@ private:
     std::map<QvRole const*, RoleRecord> m_records;
     std::map<QvSeat const*, SeatRecord> m_seatRecords;
     Qv::QvSmartPtr<QvContentDispatcher> m_contentDispatcher;
+    Qv::QvSmartPtr<ContentListener> m_contentListener;
     EventListenerList m_listeners;
     std::deque<std::function<void()>> m_changes;
     bool m_isChanging = false;

@@ -63,6 +63,8 @@ public:
     void _applyRole(QvRole* role);
     /// Gives back what the role listed when it was applied.
     void _clearRole();
+    /// Gives back one of these.
+    void _removeFeature(Qv::QvSmartPtr<QvExtension> const& feature);
     /// Takes a device that the seat lists.
     void _applyDevice(QvSmartInterface<IDevice> const& device);
     void _clearDevice(QvSmartInterface<IDevice> const& device);

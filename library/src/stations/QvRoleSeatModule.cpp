@@ -56,6 +56,33 @@ QvRole::Features difference(QvRole::Features const& features, QvRole::Features c
 
 } // namespace
 
+/// Tells the module of features that come and go, also of those that are kept from all modules.
+class QvRoleSeatModule::ContentListener : public QvContentDispatcher::Listener
+{
+public:
+    explicit ContentListener(QvRoleSeatModule& module)
+        : m_module(module)
+    {
+    }
+
+    void onExtensionAdded(QvExtension* extension) override
+    {
+        if (!m_module.m_records.empty() && implementationAs<IRoleFeature>(extension)) {
+            m_module.onFeatureAdded(extension);
+        }
+    }
+
+    void onExtensionRemoved(QvExtension* extension) override
+    {
+        if (!m_module.m_records.empty() && implementationAs<IRoleFeature>(extension)) {
+            m_module.onFeatureRemoved(extension);
+        }
+    }
+
+private:
+    QvRoleSeatModule& m_module;
+};
+
 // Who plays what
 
 void QvRoleSeatModule::Mapping::insert(QvRole* role, QvSeat* seat)
@@ -119,12 +146,16 @@ void QvRoleSeatModule::onAddToApplication(QvApplication* application)
                 << events.registerListener(QvApplication::kNewNetworkApplicationAddedEvent, this,
                        &QvRoleSeatModule::_onNewNetworkApplicationAdded);
     m_contentDispatcher = application->getContentDispatcher();
+    m_contentListener = new ContentListener(*this);
+    m_contentDispatcher->registerListener(m_contentListener.get());
     change([this] { _ignoreAllRoles(); });
 }
 
 void QvRoleSeatModule::onRemoveFromApplication(QvApplication*)
 {
     change([this] { _unignoreAllRoles(); });
+    m_contentDispatcher->unregisterListener(m_contentListener.get());
+    m_contentListener = nullptr;
     m_contentDispatcher = nullptr;
     m_listeners.unregister();
 }
@@ -400,6 +431,37 @@ void QvRoleSeatModule::showFeatures(Features const& features)
             m_calls.run([&] { m_contentDispatcher->unignoreExtension(feature.get()); });
         }
     }
+}
+
+/// One that was away: it was hidden no longer.
+void QvRoleSeatModule::onFeatureAdded(QvExtension* feature)
+{
+    for (Role const& role : getRoles()) {
+        auto const listed = role->getAll();
+        if (std::find(listed.begin(), listed.end(), feature) != listed.end()) {
+            change([this, role] { _updateRoleExtensions(role); });
+        }
+    }
+}
+
+/// The role goes on listing a feature that leaves with its machine. Nobody may keep that alive, or the machine could
+/// not be loaded again.
+void QvRoleSeatModule::onFeatureRemoved(QvExtension* feature)
+{
+    change([this, feature = Qv::QvSmartPtr<QvExtension>(feature)] {
+        for (Role const& role : getRoles()) {
+            auto const record = m_records.find(role.get());
+            if (record == m_records.end()) {
+                continue;
+            }
+            Features const hidden = record->second.hidden;
+            record->second.hidden.eraseAll(feature);
+            for (Seat const& seat : getSeats(role)) {
+                m_calls.run([&] { seat->_removeFeature(feature); });
+            }
+            showFeatures(difference(hidden, record->second.hidden));
+        }
+    });
 }
 
 void QvRoleSeatModule::_ignoreAllRoles()

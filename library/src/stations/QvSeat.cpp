@@ -266,6 +266,12 @@ void QvSeat::_clearRole()
     steps.finish();
 }
 
+void QvSeat::_removeFeature(Qv::QvSmartPtr<QvExtension> const& feature)
+{
+    m_roleFeatures.eraseAll(feature);
+    _removeExtension(feature.get());
+}
+
 void QvSeat::_applyDevice(QvSmartInterface<IDevice> const& device)
 {
     if (isDeviceExclusive(device)) {

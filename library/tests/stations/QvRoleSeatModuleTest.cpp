@@ -147,6 +147,28 @@ TEST_F(QvRoleSeatModuleTest, TheFeaturesOfARoleAreForItsSeats)
     EXPECT_FALSE(QvContentRegistry::isIgnored(m_hook.getExtension()));
 }
 
+TEST_F(QvRoleSeatModuleTest, AFeatureMayLeaveWithItsMachineAndComeBack)
+{
+    addAll();
+    manager().applyRole(m_driver, m_left);
+    runFrames();
+    QvContentID const id = m_lever.getExtension()->getContentID();
+    Qv::QvWeakPtr<QvExtension> const lever(m_lever.getExtension());
+    m_application->remove(m_lever);
+    EXPECT_EQ(left(), Names());
+    m_lever = {};
+    EXPECT_FALSE(lever.valid());
+
+    Names seenOnTheWall;
+    m_wall->onShown = [&](QvExtension& extension) { seenOnTheWall.insert(extension.getName()); };
+    m_lever = make<ControlInterface>("Lever");
+    m_lever.getExtension()->_setContentID(id);
+    m_application->add(m_lever);
+    m_wall->onShown = nullptr;
+    EXPECT_EQ(left(), Names{"Lever"});
+    EXPECT_EQ(seenOnTheWall, Names());
+}
+
 TEST_F(QvRoleSeatModuleTest, SwitchedOffEverybodySeesEverything)
 {
     addAll();
