@@ -62,7 +62,7 @@ public:
     virtual void removeNode(Handle node) = 0;
     /// Empty when there is none of that name, as getSeat().
     virtual Handle getNode(std::string const& name) const = 0;
-    // The lists follow the children, in their order.
+    // The lists follow the children, in the order in which they came.
     virtual Qv::QvArray<Handle> const& getNodes() const = 0;
     virtual bool addModule(Module module) = 0;
     virtual void removeModule(Module module) = 0;

@@ -11,6 +11,7 @@
 #include "extensions/QvFactoryKey.h"
 #include "extensions/QvSmartInterface.h"
 #include "objects/IObject.h"
+#include "objects/TypedChildren.h"
 
 #include <string>
 
@@ -48,9 +49,11 @@ public:
 private:
     void _validate();
 
-    // In the order of the children.
-    Qv::QvArray<QvSmartInterface<ApplicationConfig>> m_setups;
-    Qv::QvArray<QvSmartInterface<SimulatorApplication>> m_applications;
+    template <class T>
+    using Children = TypedChildren<T, Qv::QvArray<QvSmartInterface<T>>>;
+
+    Children<ApplicationConfig> m_setups;
+    Children<SimulatorApplication> m_applications;
     QvData::DelegateConnection m_dataProviderObserver;
     QvData::DelegateConnection m_dataProviderPathObserver;
 };

@@ -14,30 +14,6 @@ QvFactoryKey const Simulator::kFactoryKey{
 std::string const Simulator::kDefaultDataStorePath =
     QvPlatform::Directory(QvPlatform::Directory::kHome).directory("Documents/Ostrim/").toUniversalPath();
 
-namespace {
-
-/// Keeps the order that the children have in their owner, whatever the order in which they are reported.
-template <class T>
-void insertInOrder(Qv::QvArray<QvSmartInterface<T>>& list, QvExtension* child)
-{
-    QvObject const* const owner = child->getOwner();
-    if (!owner) {
-        return;
-    }
-    auto position = list.end();
-    for (std::size_t i = owner->getExtensionCount(); i > 0 && owner->getExtension(i - 1) != child; --i) {
-        QvExtension const* const later = owner->getExtension(i - 1);
-        auto const found =
-            std::find_if(list.begin(), list.end(), [&](auto const& item) { return item.getExtension() == later; });
-        if (found != list.end()) {
-            position = found;
-        }
-    }
-    list.insert(position, QvSmartInterface<T>(child));
-}
-
-} // namespace
-
 Simulator::Simulator(QvObject* proxy, int version)
     : IObject(proxy, version)
     , m_dataProvider("Data Provider", proxy->getParameterContainer())
@@ -77,25 +53,17 @@ bool Simulator::isCompatible(QvExtension* extension) const
 
 bool Simulator::onExtensionAdded(QvExtension* extension)
 {
-    if (implementationAs<ApplicationConfig>(extension)) {
-        insertInOrder(m_setups, extension);
-    } else if (implementationAs<SimulatorApplication>(extension)) {
-        insertInOrder(m_applications, extension);
-    } else {
-        return true;
+    if (m_setups.insert(extension) || m_applications.insert(extension)) {
+        _validate();
     }
-    _validate();
     return true;
 }
 
 void Simulator::onExtensionRemoved(QvExtension* extension)
 {
-    if (implementationAs<ApplicationConfig>(extension)) {
-        m_setups.eraseOnce(QvSmartInterface<ApplicationConfig>(extension));
-    } else if (implementationAs<SimulatorApplication>(extension)) {
-        m_applications.eraseOnce(QvSmartInterface<SimulatorApplication>(extension));
+    if (m_setups.remove(extension) || m_applications.remove(extension)) {
+        _validate();
     }
-    _validate();
 }
 
 // Data provider
@@ -120,18 +88,20 @@ void Simulator::_validate()
 {
     QvExtension& extension = *getProxy();
     extension.clearErrors();
-    if (m_applications.empty()) {
+    auto const& applications = m_applications.get();
+    if (applications.empty()) {
         extension.addError("No simulation application has been defined.", false);
         return;
     }
     // Their errors come first.
-    if (std::any_of(m_setups.begin(), m_setups.end(),
-            [](auto const& setup) { return setup.getExtension()->hasError(false); })) {
+    auto const& setups = m_setups.get();
+    if (std::any_of(
+            setups.begin(), setups.end(), [](auto const& setup) { return setup.getExtension()->hasError(false); })) {
         return;
     }
     SimulatorApplication const* const provider = m_dataProvider.getValue();
     auto const isProvider = [&](auto const& application) { return application.get() == provider; };
-    if (provider && std::none_of(m_applications.begin(), m_applications.end(), isProvider)) {
+    if (provider && std::none_of(applications.begin(), applications.end(), isProvider)) {
         extension.addError("The Data Provider (" + provider->getName() + ") is not part of this Simulator", true);
     }
     // An empty path stands for the default one, which the data provider makes when it needs it.
