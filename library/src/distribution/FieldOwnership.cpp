@@ -59,6 +59,16 @@ std::string recordOf(FieldBase const& field)
     return std::move(stream).str();
 }
 
+/// The inputs or the outputs of the extension, among which the field is.
+FieldBase const& topContainerOf(FieldBase const& field)
+{
+    FieldBase const* container = &field;
+    while (container->getParent() && container->getParent()->getParent()) {
+        container = container->getParent();
+    }
+    return *container;
+}
+
 } // namespace
 
 std::int32_t const FieldOwnership::kChangeEvent = QvSimEventID::create("Extension Field Change Event", true);
@@ -70,7 +80,7 @@ FieldOwnership::FieldOwnership(ReplicationContext const& context)
 
 FieldOwnership::~FieldOwnership()
 {
-    for (auto const& [extension, observed] : mFieldObservers) {
+    for (auto const& [container, observed] : mFieldObservers) {
         observed.observer.destroy();
     }
 }
@@ -132,8 +142,10 @@ void FieldOwnership::forget(FieldBase const& field)
 
 void FieldOwnership::_removeFieldsObserver(QvExtension* extension)
 {
-    if (auto const observed = mFieldObservers.extract(extension)) {
-        observed.mapped().observer.destroy();
+    for (FieldBase const* const container : extension->getFieldsContainer()->getChildren()) {
+        if (auto const observed = mFieldObservers.extract(container)) {
+            observed.mapped().observer.destroy();
+        }
     }
     if (!mFieldToOwners.empty()) {
         forget(*extension->getFieldsContainer());
@@ -144,19 +156,19 @@ void FieldOwnership::_removeFieldsObserver(QvExtension* extension)
 
 void FieldOwnership::_addFieldObserver(FieldBase const* field, ReplicationReason reason)
 {
-    QvExtension* const extension = field->getOwnerExtension();
-    ObservedExtension& observed = mFieldObservers[extension];
+    FieldBase const& container = topContainerOf(*field);
+    ObservedFields& observed = mFieldObservers[&container];
     if (!observed.observer.isRegistered()) {
-        observed.isLocal = implementationAs<ILocalExtension>(extension) != nullptr;
+        observed.isLocal = implementationAs<ILocalExtension>(field->getOwnerExtension()) != nullptr;
         observed.observer =
-            extension->addObserver([this, &observed](FieldBase const& changed) { onFieldChanged(changed, observed); });
+            container.addObserver([this, &observed](FieldBase const& changed) { onFieldChanged(changed, observed); });
     }
     observed.fields[field].add(reason);
 }
 
 void FieldOwnership::_removeFieldObserver(FieldBase const* field, ReplicationReason reason)
 {
-    auto const observed = mFieldObservers.find(field->getOwnerExtension());
+    auto const observed = mFieldObservers.find(&topContainerOf(*field));
     if (observed == mFieldObservers.end()) {
         return;
     }
@@ -171,11 +183,11 @@ void FieldOwnership::_removeFieldObserver(FieldBase const* field, ReplicationRea
 }
 
 /// Itself, or with a container around it.
-bool FieldOwnership::isReplicated(FieldBase const& field, ObservedExtension const& extension)
+bool FieldOwnership::isReplicated(FieldBase const& field, ObservedFields const& observed)
 {
     for (FieldBase const* replicated = &field; replicated; replicated = replicated->getParent()) {
-        auto const reasons = extension.fields.find(replicated);
-        if (reasons == extension.fields.end()) {
+        auto const reasons = observed.fields.find(replicated);
+        if (reasons == observed.fields.end()) {
             continue;
         }
         // The interface of an object may also follow what lies within it.
@@ -186,13 +198,13 @@ bool FieldOwnership::isReplicated(FieldBase const& field, ObservedExtension cons
     return false;
 }
 
-void FieldOwnership::onFieldChanged(FieldBase const& changed, ObservedExtension const& extension)
+void FieldOwnership::onFieldChanged(FieldBase const& changed, ObservedFields const& observed)
 {
     FieldBase const& field = replicatedFieldOf(changed);
-    if (!isLocalChange(field) || !isReplicated(field, extension)) {
+    if (!isLocalChange(field) || !isReplicated(field, observed)) {
         return;
     }
-    if (extension.isLocal) {
+    if (observed.isLocal) {
         _onNeedToChangeFieldOwnershipLocallyOnly(field);
     } else {
         _onNeedToChangeFieldOwnership(field);

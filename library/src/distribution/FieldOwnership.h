@@ -108,8 +108,9 @@ public:
     }
 
 private:
-    /// One observer hears of all fields of an extension: in a frame thousands change, and none of them is meant.
-    struct ObservedExtension
+    /// One observer hears of all inputs of an extension and one of all its outputs: in a frame thousands change, and
+    /// none of them is meant. Most of what the changed ones feed has no observer at all.
+    struct ObservedFields
     {
         QvData::DelegateConnection observer;
         std::unordered_map<QvData::FieldBase const*, ReplicationReasons> fields;
@@ -127,8 +128,8 @@ private:
     void forget(QvData::FieldBase const& field);
 
     bool isLocalChange(QvData::FieldBase const& field) const;
-    static bool isReplicated(QvData::FieldBase const& field, ObservedExtension const& extension);
-    void onFieldChanged(QvData::FieldBase const& changed, ObservedExtension const& extension);
+    static bool isReplicated(QvData::FieldBase const& field, ObservedFields const& observed);
+    void onFieldChanged(QvData::FieldBase const& changed, ObservedFields const& observed);
     void _onNeedToChangeFieldOwnership(QvData::FieldBase const& field);
     void _onNeedToChangeFieldOwnershipLocallyOnly(QvData::FieldBase const& field);
     void sendChange(QvData::FieldBase const& field);
@@ -137,7 +138,8 @@ private:
 
     ReplicationContext const& m_context;
     Owners mFieldToOwners;
-    std::unordered_map<QvExtension const*, ObservedExtension> mFieldObservers;
+    /// By the container around them.
+    std::unordered_map<QvData::FieldBase const*, ObservedFields> mFieldObservers;
     Received m_received;
     std::vector<QvData::Reference<QvData::FieldBase const>> m_changedVectors;
 };

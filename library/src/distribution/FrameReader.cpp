@@ -204,9 +204,8 @@ void FrameReader::refreshCaches()
         QvExtension const* const extension = (*m_context.mExtensionHashMap)[key];
         bool const isOther = std::exchange(cache.extension, extension) != extension;
         for (FieldCache& field : cache.fields) {
-            if (isOther || field.isMissing) {
-                field.headerSize = 0;
-                cache.fixedSize = 0;
+            if (isOther || !field.get()) {
+                field.forget();
             }
         }
     }
@@ -231,8 +230,8 @@ void FrameReader::readExtension(Payload& bytes, std::uint32_t index, Caches::ite
     DeserializationCache& cache = findCache(key, fieldCount, next);
     FrameStatistics::ExtensionScope scope(m_statistics, index, key, fieldCount);
     std::string_view const fields = bytes.getBlock();
-    bool const isAsBefore = cache.fixedSize != 0 && cache.fixedSize <= fields.size() && !scope.countsBytes();
-    if (isAsBefore && applyValues(cache, fields, fieldCount)) {
+    bool const isAsBefore = cache.hasValues && cache.fixedSize != 0 && cache.fixedSize <= fields.size();
+    if (isAsBefore && !scope.countsBytes() && applyValues(cache.values, fields)) {
         bytes.skip(cache.fixedSize);
     } else {
         readFields(cache, key, scope, bytes);
@@ -243,20 +242,28 @@ void FrameReader::readFields(
     DeserializationCache& extension, RawID const& key, FrameStatistics::ExtensionScope& scope, Payload& bytes)
 {
     std::string_view const fields = bytes.getBlock();
-    std::size_t index = 0;
-    for (; index < extension.fields.size(); ++index) {
-        FieldCache& cache = extension.fields[index];
+    for (std::size_t i = 0; i < extension.fields.size(); ++i) {
+        FieldCache& cache = extension.fields[i];
         std::size_t const start = fields.size() - bytes.getBlock().size();
-        if (!_deserializeBasicFieldInfoFast(extension, cache, key, bytes)) {
+        if (bytes.hasFailed() || !_deserializeBasicFieldInfoFast(extension, cache, key, bytes)) {
             bytes.fail();
-            break;
+            cache.valueStart = 0;
+            continue;
         }
         cache.valueStart = static_cast<std::uint32_t>(start + cache.headerSize);
         if (scope.countsBytes()) {
-            scope.addField(index, cache.field.get(), fields.size() - bytes.getBlock().size() - start);
+            scope.addField(i, cache.get(), fields.size() - bytes.getBlock().size() - start);
         }
     }
-    applyValues(extension, fields, index);
+    if (!extension.hasValues) {
+        collectValues(extension);
+    }
+    for (FieldCache const& cache : extension.fields) {
+        if (cache.value) {
+            cache.value->start = cache.valueStart;
+        }
+    }
+    applyValues(extension.values, fields);
     scope.reportRestoredBytes();
 }
 
@@ -284,8 +291,7 @@ FrameReader::DeserializationCache& FrameReader::findCache(
     cache.lastFrame = m_frame;
     if (cache.fields.size() != fieldCount) {
         std::vector<FieldCache>(fieldCount).swap(cache.fields);
-        cache.isOrdered = false;
-        cache.fixedSize = 0;
+        cache.hasValues = false;
         cache.extension = (*m_context.mExtensionHashMap)[key];
     }
     return cache;
@@ -293,27 +299,41 @@ FrameReader::DeserializationCache& FrameReader::findCache(
 
 // Fields
 
+void FrameReader::FieldCache::notifyDeleted()
+{
+    WatchedField::notifyDeleted();
+    forget();
+}
+
+void FrameReader::FieldCache::forget()
+{
+    signature = kUnknownHeader;
+    if (value) {
+        value->field = nullptr;
+        value->signature = kUnknownHeader;
+    }
+}
+
 /// Values of a fixed size are only found: applyValues() takes them from there.
 bool FrameReader::_deserializeBasicFieldInfoFast(
     DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes)
 {
     std::string_view const rest = bytes.getBlock();
-    bool const isKnown = cache.headerSize != 0 && cache.headerSize <= rest.size() &&
+    bool const isKnown = cache.signature != kUnknownHeader && cache.headerSize <= rest.size() &&
                          FieldHeader::sizeFor(valueAt<std::uint64_t>(rest, 0)) == cache.headerSize &&
-                         signatureBefore(rest, cache.headerSize) == cache.signature &&
-                         (cache.field.get() || cache.isMissing);
+                         signatureBefore(rest, cache.headerSize) == cache.signature;
     if (isKnown) {
         bytes.skip(cache.headerSize);
     } else if (!learnField(extension, cache, key, bytes)) {
         return false;
     }
-    if (cache.value) {
-        bytes.skip(cache.value->size);
+    if (FixedRecord const* const value = FixedRecord::of(cache.type)) {
+        bytes.skip(value->size);
         return !bytes.hasFailed();
     }
-    FieldBase* const field = cache.field.get();
+    FieldBase* const field = cache.get();
     if (!m_values.read(field ? *field : FieldBase::getInvalidField(), cache.type, bytes, bytes.filter)) {
-        reportFailure(cache.field.get() ? *cache.field.get() : FieldBase::getInvalidField());
+        reportFailure(cache.get() ? *cache.get() : FieldBase::getInvalidField());
         return false;
     }
     return !bytes.hasFailed();
@@ -323,8 +343,8 @@ bool FrameReader::_deserializeBasicFieldInfoFast(
 bool FrameReader::learnField(DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes)
 {
     m_statistics.forgetFields();
-    extension.isOrdered = false;
-    cache.headerSize = 0;
+    extension.hasValues = false;
+    cache.signature = kUnknownHeader;
     std::string_view const header = bytes.getBlock();
     m_header.read(bytes);
     if (bytes.hasFailed()) {
@@ -336,62 +356,54 @@ bool FrameReader::learnField(DeserializationCache& extension, FieldCache& cache,
         return false;
     }
     cache.type = static_cast<DataTypeEnum>(m_header.type);
-    cache.value = FixedRecord::of(cache.type);
-    cache.isMissing = !field.isValid() || (cache.value && field.getType() != cache.type);
-    cache.field.watch(cache.isMissing ? nullptr : &field);
+    bool const isMissing = !field.isValid() || (FixedRecord::of(cache.type) && field.getType() != cache.type);
+    cache.watch(isMissing ? nullptr : &field);
     cache.headerSize = static_cast<std::uint32_t>(header.size() - bytes.getBlock().size());
     cache.signature = signatureBefore(header, cache.headerSize);
     return true;
 }
 
-void FrameReader::orderFields(DeserializationCache& extension)
+void FrameReader::collectValues(DeserializationCache& extension)
 {
-    extension.order.clear();
+    std::vector<FieldCache*> caches;
     extension.fixedSize = 0;
-    bool isFixed = true;
-    for (std::uint32_t i = 0; i < extension.fields.size(); ++i) {
-        FieldCache const& cache = extension.fields[i];
-        if (cache.value) {
-            extension.order.push_back(i);
-            extension.fixedSize += cache.headerSize + cache.value->size;
+    for (FieldCache& cache : extension.fields) {
+        cache.value = nullptr;
+        if (FixedRecord const* const value = FixedRecord::of(cache.type)) {
+            caches.push_back(&cache);
+            extension.fixedSize += cache.headerSize + value->size;
         }
-        isFixed = isFixed && cache.value && cache.headerSize != 0;
     }
-    extension.fixedSize = isFixed ? extension.fixedSize : 0;
-    std::ranges::sort(extension.order, std::less<FieldBase const*>(),
-        [&](std::uint32_t index) { return extension.fields[index].field.get(); });
+    if (caches.size() != extension.fields.size()) {
+        extension.fixedSize = 0;
+    }
+    std::ranges::sort(caches, std::less<FieldBase const*>(), &FieldCache::get);
+    extension.values.resize(caches.size());
+    for (std::size_t i = 0; i < caches.size(); ++i) {
+        caches[i]->value = &extension.values[i];
+        extension.values[i] = {caches[i]->get(), caches[i]->signature, 0, caches[i]->type};
+    }
+    extension.hasValues = true;
 }
 
-/// Takes the values of a fixed size, as far as they have been read. False when one stands where another field was, or
-/// belongs to one that is gone.
-///
-/// The order is that of the memory: what a change of them reaches lies in the same one as a rule, and is there sooner.
-bool FrameReader::applyValues(DeserializationCache& extension, std::string_view fields, std::size_t readCount)
+/// Takes the values of a fixed size from where they stand. False when another field stands there, or one is gone: the
+/// rest is taken all the same.
+bool FrameReader::applyValues(std::vector<FixedValue> const& values, std::string_view fields)
 {
-    if (!std::exchange(extension.isOrdered, true)) {
-        orderFields(extension);
-    }
-    auto const& order = extension.order;
-    auto const cacheAt = [&](std::size_t position) -> FieldCache const& {
-        return extension.fields[order[std::min(position, order.size() - 1)]];
-    };
-    for (std::size_t i = 0; i < order.size(); ++i) {
-        __builtin_prefetch(&cacheAt(i + 2 * kFetchAhead));
-        fetchValue(cacheAt(i + kFetchAhead).field.get());
-        FieldCache const& cache = cacheAt(i);
-        if (order[i] >= readCount) {
+    bool isComplete = true;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        fetchValue(values[std::min(i + kFetchAhead, values.size() - 1)].field);
+        FixedValue const& value = values[i];
+        if (signatureBefore(fields, value.start) != value.signature) {
+            isComplete = false;
             continue;
         }
-        FieldBase* const field = cache.field.get();
-        if (signatureBefore(fields, cache.valueStart) != cache.signature || (!field && !cache.isMissing)) {
-            return false;
-        }
-        char const* const value = fields.data() + cache.valueStart;
-        if (field && m_ownership.shouldWriteValue(*field, cache.type, {value, cache.value->size})) {
-            cache.value->load(*field, value);
+        std::string_view const record(fields.data() + value.start, fields.size() - value.start);
+        if (value.field && m_ownership.shouldWriteValue(*value.field, value.type, record)) {
+            FixedRecord::of(value.type)->load(*value.field, record.data());
         }
     }
-    return true;
+    return isComplete;
 }
 
 FieldBase& FrameReader::findField(RawID const& key, ExtensionFieldPath const& path) const
@@ -482,8 +494,8 @@ std::vector<FieldBase const*> FrameReader::getRestoredFields() const
     std::vector<FieldBase const*> fields;
     for (auto const& [key, extension] : mDeserializationCaches) {
         for (FieldCache const& cache : extension.fields) {
-            if (cache.field.get()) {
-                fields.push_back(cache.field.get());
+            if (cache.get()) {
+                fields.push_back(cache.get());
             }
         }
     }

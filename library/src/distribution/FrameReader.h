@@ -21,10 +21,6 @@ class QvSimEvent;
 class SlaveData;
 struct ReplicationContext;
 
-namespace QvSerializationUtils {
-struct FixedRecord;
-}
-
 /// Applies the payload of the frames to the content of this process, and the changes that other processes send.
 ///
 /// A frame is as a rule like the one before it: for each of its fields the reader remembers the header and which field
@@ -54,21 +50,34 @@ public:
     std::vector<QvData::FieldBase const*> getRestoredFields() const;
 
 private:
-    /// One field of the frame.
-    struct FieldCache
+    /// No header has this signature, and none is found at the start 0.
+    static constexpr std::uint64_t kUnknownHeader = ~std::uint64_t(0);
+
+    /// A field whose value has a fixed size: as little as most frames need of it, since there are many.
+    struct FixedValue
     {
         /// Null for a field that is missing here, and for one that is gone.
-        WatchedField field;
-        /// Null for values that differ in size.
-        QvSerializationUtils::FixedRecord const* value = nullptr;
-        /// What tells its header from others.
-        std::uint64_t signature = 0;
-        /// 0 while the header is not known.
+        QvData::FieldBase* field;
+        std::uint64_t signature;
+        /// Counted from the first field of the extension; 0 when the frame ends before it.
+        std::uint32_t start;
+        QvData::Types::DataTypeEnum type;
+    };
+
+    /// One field of the frame.
+    struct FieldCache : WatchedField
+    {
+        void notifyDeleted() override;
+        /// The next frame has the field looked for again.
+        void forget();
+
+        /// Tells its header from others.
+        std::uint64_t signature = kUnknownHeader;
         std::uint32_t headerSize = 0;
-        /// Counted from the first field of the extension.
         std::uint32_t valueStart = 0;
         QvData::Types::DataTypeEnum type = QvData::Types::kUnknownType;
-        bool isMissing = false;
+        /// Null for values that differ in size.
+        FixedValue* value = nullptr;
     };
 
     /// One extension of the frame.
@@ -77,9 +86,10 @@ private:
         QvExtension const* extension = nullptr;
         std::vector<FieldCache> fields;
         std::uint32_t lastFrame = 0;
-        /// The fields with values of a fixed size as they lie in memory: a frame has them in no order.
-        std::vector<std::uint32_t> order;
-        bool isOrdered = false;
+        /// In the order of the memory: what a change of one reaches lies near what that of the next one reaches.
+        std::vector<FixedValue> values;
+        /// False once one of the fields was looked for again.
+        bool hasValues = false;
         /// The bytes of all fields together; 0 when that may change from frame to frame.
         std::size_t fixedSize = 0;
     };
@@ -103,8 +113,8 @@ private:
     bool _deserializeBasicFieldInfoFast(
         DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes);
     bool learnField(DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes);
-    static void orderFields(DeserializationCache& extension);
-    bool applyValues(DeserializationCache& extension, std::string_view fields, std::size_t readCount);
+    static void collectValues(DeserializationCache& extension);
+    bool applyValues(std::vector<FixedValue> const& values, std::string_view fields);
     bool _deserializeFullFieldInfo(Payload& bytes, QvSerializationUtils::FieldTreeReader& values, bool isChange);
     void readFullVectors(SlaveData const& frame);
 

@@ -259,18 +259,29 @@ TEST_F(FrameReaderTest, CutFramesOfAnotherShapeAreFollowedByWholeOnes)
     source.removeOutput("a");
     source.removeOutput("c");
     SlaveData cut;
-    for (int length = 0;; ++length) {
-        source.getOutput("b").setValue(length);
-        m_master.serialization->saveContentState(cut);
-        if (cut.mExtensionsBytes < static_cast<std::uint64_t>(length)) {
-            break;
+    auto const expectNoHarm = [&] {
+        for (int length = 0;; ++length) {
+            source.getOutput("b").setValue(length);
+            m_master.serialization->saveContentState(cut);
+            if (cut.mExtensionsBytes < static_cast<std::uint64_t>(length)) {
+                break;
+            }
+            m_slave.serialization->restoreContentState(whole);
+            EXPECT_EQ(target.getOutput("b").toInteger(), 0);
+            std::uint64_t const size = std::exchange(cut.mExtensionsBytes, length);
+            m_slave.serialization->restoreContentState(cut);
+            int const value = target.getOutput("b").toInteger();
+            EXPECT_TRUE(value == 0 || value == length) << value;
+            cut.mExtensionsBytes = size;
+            m_slave.serialization->restoreContentState(cut);
+            EXPECT_EQ(target.getOutput("b").toInteger(), length);
+            EXPECT_EQ(target.getOutput("a").toInteger() + target.getOutput("c").toInteger(), 0);
         }
-        m_slave.serialization->restoreContentState(whole);
-        EXPECT_EQ(target.getOutput("b").toInteger(), 0);
-        std::uint64_t const size = std::exchange(cut.mExtensionsBytes, length);
-        m_slave.serialization->restoreContentState(cut);
-        cut.mExtensionsBytes = size;
-        m_slave.serialization->restoreContentState(cut);
-        EXPECT_EQ(target.getOutput("b").toInteger(), length);
+    };
+    expectNoHarm();
+    // As many as before.
+    for (char const* const name : {"d", "e"}) {
+        m_master.addFeeding(source, name, Types::kIntegerType);
     }
+    expectNoHarm();
 }

@@ -37,7 +37,27 @@ struct Inputs : Container
     Field<QvExtension*> target{Qv::QvID("target"), this};
 };
 
-/// A process with one extension, whose inputs are all replicated.
+/// Readers take numbers on their own another way than those beside other values.
+struct Numbers
+{
+    explicit Numbers(Container* parent)
+        : a(Qv::QvID("a"), parent)
+        , b(Qv::QvID("b"), parent)
+        , c(Qv::QvID("c"), parent)
+    {
+        for (FieldBase* const field : parent->getChildren()) {
+            field->setMetadata(kMetadataReplicated, true);
+        }
+    }
+
+    void set(int value) { a = b = c = value; }
+
+    bool hold(int value) const { return a.getValue() == value && b.getValue() == value && c.getValue() == value; }
+
+    Field<int> a, b, c;
+};
+
+/// A process with two extensions, whose inputs are all replicated.
 class Process
 {
 public:
@@ -45,12 +65,16 @@ public:
         : serialization(mode)
         , inputs(m_extension->getInputContainer())
         , last(Qv::QvID("last"), m_extension->getInputContainer())
+        , numbers(m_other->getInputContainer())
     {
         last.setMetadata(kMetadataReplicated, true);
-        auto id = QvContentID::createFromWords(1, 2);
-        id.setFile(std::to_string(mode));
-        m_extension->_setContentID(id);
-        m_dispatcher->addExtension(m_extension.get());
+        std::uint64_t word = 0;
+        for (auto const& extension : {m_extension, m_other}) {
+            auto id = QvContentID::createFromWords(++word, 2);
+            id.setFile(std::to_string(mode));
+            extension->_setContentID(id);
+            m_dispatcher->addExtension(extension.get());
+        }
         serialization.setContent(m_dispatcher.get(), nullptr);
     }
 
@@ -61,10 +85,12 @@ public:
 private:
     Qv::QvSmartPtr<QvContentDispatcher> const m_dispatcher{new QvContentDispatcher};
     Qv::QvSmartPtr<QvExtension> const m_extension{new QvExtension};
+    Qv::QvSmartPtr<QvExtension> const m_other{new QvExtension};
 
 public:
     Inputs inputs;
     Field<int> last;
+    Numbers numbers;
 };
 
 SlaveData frameOf(std::string const& payload)
@@ -79,6 +105,7 @@ std::string payloadOf(int value)
 {
     Process master(QvContentSerialization::kMaster);
     master.last.setValue(value);
+    master.numbers.set(value);
     master.inputs.text.setValue("text");
     SlaveData frame;
     master.serialization.saveContentState(frame);
@@ -95,9 +122,9 @@ FuzzTarget const sFrames(
         SlaveData brokenFrame = frameOf(input);
         slave.serialization.restoreContentState(goodFrame);
         slave.serialization.restoreContentState(brokenFrame);
-        bool const isRead = slave.last.getValue() == 7;
+        bool const isRead = slave.last.getValue() == 7 && slave.numbers.hold(7);
         slave.serialization.restoreContentState(goodFrame);
-        if (slave.last.getValue() != 5) {
+        if (slave.last.getValue() != 5 || !slave.numbers.hold(5)) {
             std::abort();
         }
         if (!isRead) {
