@@ -6,12 +6,29 @@
 #include "Qv/HoldIfOwned.h"
 #include "QvPlatform/Log.h"
 
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 namespace QvContent {
 
 using QvSim::implementationAs;
 using QvSim::QvExtension;
+
+namespace {
+
+/// The same order in all processes: of two that conflict each activates the same one.
+std::vector<QvSim::QvSmartInterface<Configuration>> inCommonOrder(ConfigurationsState::Configurations const& requests)
+{
+    std::vector<QvSim::QvSmartInterface<Configuration>> ordered(requests.begin(), requests.end());
+    std::sort(ordered.begin(), ordered.end(), [](auto const& left, auto const& right) {
+        return left->getProxy()->getContentID().getRuntimeIDAsWords() <
+               right->getProxy()->getContentID().getRuntimeIDAsWords();
+    });
+    return ordered;
+}
+
+} // namespace
 
 ConfigurationsState::ConfigurationsState() = default;
 ConfigurationsState::~ConfigurationsState() = default;
@@ -168,7 +185,7 @@ void ConfigurationsState::processTurn(Qv::AllSteps& steps)
             steps.run([&] { deactivate(configuration.get()); });
         }
     }
-    for (auto const& configuration : std::exchange(mActivationRequests, {})) {
+    for (auto const& configuration : inCommonOrder(std::exchange(mActivationRequests, {}))) {
         auto const isStillWanted = [&] {
             return isInContent(*configuration) && !mDeactivationRequests.contains(configuration);
         };

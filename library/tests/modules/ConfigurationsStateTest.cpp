@@ -4,7 +4,9 @@
 #include "objects/QvContentDispatcher.h"
 #include "stations/QvSeat.h"
 
+#include <cstdint>
 #include <string>
+#include <utility>
 #include <vector>
 
 using QvSim::eApplicationMode;
@@ -98,6 +100,23 @@ TEST_F(ConfigurationsStateTest, OverlappingConfigurationsConflict)
         m_day->removeReference(m_pump.extension);
         m_night->removeReference(m_pump.extension);
         EXPECT_TRUE(isPresent(m_pump));
+    }
+}
+
+TEST_F(ConfigurationsStateTest, AllProcessesActivateTheSameOfTwoThatConflict)
+{
+    m_day->addReference(m_pump.extension, Action::kModify);
+    m_night->addReference(m_pump.extension, Action::kModify);
+    std::uint64_t round = 0;
+    for (auto const& [first, second] : {std::pair(&m_day, &m_night), std::pair(&m_night, &m_day)}) {
+        first->extension->_setContentID(QvSim::QvContentID::createFromWords(1, ++round));
+        second->extension->_setContentID(QvSim::QvContentID::createFromWords(2, round));
+        (*second)->getActivateField() = true;
+        activate(*first);
+        EXPECT_TRUE(first->isActivated());
+        EXPECT_FALSE(second->isActivated());
+        (*second)->getActivateField() = false;
+        activate(*first, false);
     }
 }
 
