@@ -83,6 +83,8 @@ public:
     void setApplicationModeImmediately(eApplicationMode mode);
     void setPauseImmediately(bool paused);
     void setDataStorePath(std::string const& path);
+    /// Has those of the data store loaded in the next frame.
+    void loadControlPresets();
     void _enableNetwork(bool enable);
 
     bool isMaster() const;

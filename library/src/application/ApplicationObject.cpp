@@ -533,8 +533,15 @@ void ApplicationObject::setDataStorePath(std::string const& path)
             return;
         }
     }
-    if (m_controlPresetModule) {
-        m_controlPresetModule->setPreferredControlPresetPath(folder.directory("ControlPresets").toNativePath());
+    loadControlPresets();
+}
+
+void ApplicationObject::loadControlPresets()
+{
+    std::string const dataStore = m_dataStorePath.getValue();
+    if (m_controlPresetModule && !dataStore.empty()) {
+        m_controlPresetModule->setPreferredControlPresetPath(
+            QvPlatform::Directory(dataStore).directory("ControlPresets").toNativePath());
     }
 }
 

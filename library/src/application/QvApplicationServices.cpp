@@ -304,6 +304,8 @@ void QvApplication::_reset()
     }
     m_profilerModule->reset();
     m_context.getData()->m_extensionBroadcaster->clear();
+    // They have gone with the other extensions, but belong to the simulator and not to one of its setups.
+    m_rootObject->loadControlPresets();
 }
 
 } // namespace QvSim

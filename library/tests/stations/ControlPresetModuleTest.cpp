@@ -250,6 +250,20 @@ TEST_F(ControlPresetModuleTest, findsThePreferredPresetInTheNextRun)
     EXPECT_FALSE(service().getPreferredControlPreset(levers));
 }
 
+TEST_F(ControlPresetModuleTest, hasThePresetsOfTheDataStoreUnderEverySetup)
+{
+    Preset const preset = create("Mine");
+    service().saveControlPresetToDataStore(preset);
+    service().setPreferredControlPreset(levers, preset);
+    runFrames();
+    (*application)->_reset();
+    (*application)->add(machine.get());
+    (*application)->add(joystick.getExtension());
+    runFrames();
+    EXPECT_TRUE(find("Mine"));
+    EXPECT_EQ(service().getPreferredControlPreset(levers), find("Mine"));
+}
+
 TEST_F(ControlPresetModuleTest, keepsOneFileForEachPreset)
 {
     Preset const preset = create("Mine");
