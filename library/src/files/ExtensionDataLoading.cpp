@@ -79,13 +79,19 @@ void convertDeprecatedFields(QvObject::InstanceData const& items)
     }
 }
 
+/// What needs no plug-in, as a folder, has no key.
+bool isKey(QvFactoryKey const& key)
+{
+    return !key.uuid.isNull() || !key.category.empty() || !key.type.empty();
+}
+
 std::string snapshotTypeName(QvExtension const& extension)
 {
     QvFactoryKey const& key = extension.getCreationKey();
     if (!key.category.empty() && !key.type.empty()) {
         return key.category + "." + key.type;
     }
-    if (key.uuid.isNull() && key.category.empty() && key.type.empty()) {
+    if (!isKey(key)) {
         std::string const name = extension.getClassName();
         return name == "QvExtension" ? Qv::getTypeName(typeid(extension)) : name;
     }
@@ -428,7 +434,7 @@ void ExtensionData::_onCopyData()
     if (isStoredElsewhere()) {
         markInstanceData(*m_fields, *m_extension->getFieldsContainer());
     }
-    if (!m_key.uuid.isNull()) {
+    if (isKey(m_key)) {
         m_extension->addError(_getErrorString(), true);
     }
     m_extension->_setImplementationVersion(static_cast<std::uint32_t>(m_extension->getLoadedVersion()));

@@ -282,6 +282,15 @@ TEST_F(ExtensionDataTest, ExtensionsWithoutAnIdInTheirFileGetOne)
     }
 }
 
+TEST_F(ExtensionDataTest, AnExtensionWhoseTypeIsDamagedSaysSo)
+{
+    ASSERT_TRUE(save(makeTank("Tank"), path("tank"), kJson));
+    std::string const id = Gauge::kKey.uuid.toString();
+    auto const tank = loadText(change(path("tank"), {{id.c_str(), "damaged"}}));
+    ASSERT_TRUE(tank);
+    EXPECT_THAT(child(tank.get(), 0)->getAllErrors(false), HasSubstr("Unable to create Test.Gauge extension."));
+}
+
 TEST_F(ExtensionDataTest, StoredPathsMayLeadNowhere)
 {
     {
