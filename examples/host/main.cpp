@@ -105,17 +105,21 @@ void requireTimeToPass(QvSim::ApplicationConfig const& setup, std::string const&
     }
 }
 
-/// Plug-ins that are not there do not keep a setup from being loaded, but it would not do what it says.
+/// Plug-ins that are not there do not keep a file from being loaded, but it would not do what it says.
+void requirePlugins(QvExtension const& content, std::string const& path)
+{
+    if (content.hasError(true)) {
+        throw std::runtime_error(path + " needs what is not installed:\n" + content.getAllErrors(true));
+    }
+}
+
 QvSim::ApplicationConfig::Handle loadSetup(std::string const& path)
 {
     QvSim::ApplicationConfigSerializer serializer;
     if (!serializer.load(path)) {
         throw std::runtime_error("Cannot load " + path + "\n" + serializer.getLastErrorMessage());
     }
-    QvExtension const* const setup = serializer.getApplicationConfig().getExtension();
-    if (setup->hasError(true)) {
-        throw std::runtime_error(path + " needs what is not installed:\n" + setup->getAllErrors(true));
-    }
+    requirePlugins(*serializer.getApplicationConfig().getExtension(), path);
     return serializer.getApplicationConfig();
 }
 
@@ -181,15 +185,16 @@ private:
 /// that was killed.
 void loadSimulation(QvSim::QvSimulationFileManager& manager, std::string const& path)
 {
+    // The manager does not say what is wrong with a file.
+    QvSim::QvObjectSerializer serializer;
+    if (!serializer.load(path, 0)) {
+        std::string const problem = serializer.getLastErrorMessage();
+        throw std::runtime_error("Cannot load " + path + "\n" + (problem.empty() ? "It holds no object." : problem));
+    }
+    requirePlugins(*serializer.getObject(), path);
     std::string const name = QvPlatform::File(path).getBaseName();
     if (!manager.loadObject(path, name, QvMath::Matrix44T<double>::kIdentity)) {
-        QvSim::QvObjectSerializer serializer;
-        bool const isObject = serializer.load(path, 0);
-        std::string const problem = serializer.getLastErrorMessage();
-        throw std::runtime_error("Cannot load " + path + "\n" +
-                                 (isObject             ? "No instance of its object can be made."
-                                     : problem.empty() ? "It holds no object."
-                                                       : problem));
+        throw std::runtime_error("There can be no instance of the object in " + path);
     }
 }
 
