@@ -42,6 +42,9 @@ public:
 
     void registerClass(Class const& serializer) { getClassID(serializer); }
 
+    /// The number of the next class that comes for the first time.
+    std::size_t getClassCount() const { return m_classes.size(); }
+
     template <class Archive>
     void loadObject(Archive& archive, void* object, Class const& serializer);
 

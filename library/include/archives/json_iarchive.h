@@ -178,15 +178,17 @@ private:
     void endFieldValue();
 
     version_type getClassVersion(unsigned int absent) const;
+    /// Only the first object of a class tells about it, and that one may have been in a member that is missing.
+    bool lacksClassInformation() const;
 
     std::unique_ptr<QvPersistence::JSONInArchiveInternalData> m_document;
     bool m_isTracking = false;
     bool m_isInFieldValue = false;
     std::size_t m_zerosLeft = std::size_t(16) << 20;
-    // The class of the object whose class information comes next, as long as it may be taken from there.
-    QvPersistence::LoadedObjects::Class const* m_class = nullptr;
     QvPersistence::LoadedObjects m_loadedObjects;
-    // The numbers that the document gives to the objects, and those that they have here.
+    // The numbers that the document gives to classes and objects, and those that they have here. Its own have gaps
+    // where members are missing.
+    std::unordered_map<int, class_id_type> m_classIDs;
     std::unordered_map<unsigned int, std::size_t> m_objectIDs;
 };
 

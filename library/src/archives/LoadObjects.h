@@ -56,7 +56,8 @@ template <class Archive>
 LoadedObjects::Target LoadedObjects::loadPointer(
     Archive& archive, PointerClass const* declared, Finder find, TypeInfo const* type)
 {
-    boost::archive::class_id_type id;
+    // Archives whose numbers have gaps leave what is given here.
+    boost::archive::class_id_type id(declared ? getClassID(declared->get_basic_serializer()) : getClassCount());
     archive >> id;
     if (id == BOOST_SERIALIZATION_NULL_POINTER_TAG) {
         return {nullptr, declared, false};
@@ -105,14 +106,13 @@ LoadedObjects::ClassEntry LoadedObjects::loadClass(Archive& archive, std::size_t
 {
     ClassEntry& info = m_classes[id];
     if (!info.isInitialized) {
+        info.isTracked = info.serializer->tracking(archive.get_flags());
+        info.version = info.serializer->version();
         if (info.serializer->class_info()) {
-            boost::archive::class_id_optional_type repeated{boost::archive::class_id_type(0)};
-            archive >> repeated;
+            boost::archive::class_id_optional_type number{boost::archive::class_id_type(id)};
+            archive >> number;
             archive >> info.isTracked;
             archive >> info.version;
-        } else {
-            info.isTracked = info.serializer->tracking(archive.get_flags());
-            info.version = info.serializer->version();
         }
         info.isInitialized = true;
     }

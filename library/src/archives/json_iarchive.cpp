@@ -160,9 +160,13 @@ void json_iarchive::endArrayValue()
 
 void json_iarchive::load_override(class_id_type& id)
 {
-    // A pointer begins: no class is known for what stands behind it.
-    m_class = nullptr;
+    class_id_type const declared = id;
     readClassID(m_document->getMember(JsonForm::kClassID), id);
+    if (auto const known = m_classIDs.find(id); known != m_classIDs.end()) {
+        id = known->second;
+    } else if (id != BOOST_SERIALIZATION_NULL_POINTER_TAG && m_document->isPartial()) {
+        id = m_document->findMember(JsonForm::kClassName) ? class_id_type(m_loadedObjects.getClassCount()) : declared;
+    }
 }
 
 void json_iarchive::load_override(class_id_reference_type& id)
@@ -173,26 +177,28 @@ void json_iarchive::load_override(class_id_reference_type& id)
 void json_iarchive::load_override(class_id_optional_type& id)
 {
     if (Json::Value const* const value = m_document->findMember(JsonForm::kClassID)) {
-        readClassID(*value, id);
+        class_id_type stored;
+        readClassID(*value, stored);
+        m_classIDs.try_emplace(stored, id);
     }
 }
 
 void json_iarchive::load_override(object_id_type& id)
 {
-    // The numbers have gaps where members are missing.
     unsigned int const stored = convert(m_document->getMember(JsonForm::kObjectID), &Json::Value::asUInt);
     id = object_id_type(m_objectIDs.try_emplace(stored, m_objectIDs.size()).first->second);
 }
 
+bool json_iarchive::lacksClassInformation() const
+{
+    return m_document->isPartial() && !m_document->findMember(JsonForm::kTracking);
+}
+
 void json_iarchive::load_override(tracking_type& isTracked)
 {
-    if (m_class && m_document->isPartial() && !m_document->findMember(JsonForm::kTracking)) {
-        // Only the first object of a class tells about it, and that one may have been in a member that is missing.
-        isTracked = m_class->tracking(get_flags());
-        return;
+    if (!lacksClassInformation()) {
+        isTracked = convert(m_document->getMember(JsonForm::kTracking), &Json::Value::asBool);
     }
-    m_class = nullptr;
-    isTracked = convert(m_document->getMember(JsonForm::kTracking), &Json::Value::asBool);
 }
 
 void json_iarchive::load_override(class_name_type& name)
@@ -206,7 +212,9 @@ void json_iarchive::load_override(class_name_type& name)
 
 void json_iarchive::load_override(version_type& version)
 {
-    version = m_class ? m_class->version() : getClassVersion(0);
+    if (!lacksClassInformation()) {
+        version = getClassVersion(0);
+    }
 }
 
 void json_iarchive::load(version_type& version)
@@ -324,7 +332,6 @@ void json_iarchive::load_object(void* object, QvPersistence::LoadedObjects::Clas
     // Older files hold objects with class information in the values of fields, too.
     bool const isInformed = m_document->findMember(JsonForm::kTracking) || m_document->findMember(JsonForm::kObjectID);
     if (m_isTracking && (!m_isInFieldValue || isInformed)) {
-        m_class = &serializer;
         m_loadedObjects.loadObject(*this, object, serializer);
         return;
     }

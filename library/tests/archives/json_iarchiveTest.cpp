@@ -188,3 +188,23 @@ TEST(json_iarchive, AMissingMemberDoesNotTakeTheClassOfOthersAlong)
         },
         JsonForm::eObjects);
 }
+
+/// Pointers name classes by numbers, which count those of the missing members, too.
+TEST(json_iarchive, AMissingMemberDoesNotChangeTheClassesOfPointers)
+{
+    fromJson(R"({"known": {"class_id": 0, "object_id": 3, "size": 3},
+                 "first": {"class_id": 4, "class_name": "Toys::Box", "tracking": true, "object_id": 5},
+                 "second": {"class_id": 4, "object_id": 7}})",
+        [](json_iarchive& archive) {
+            Ball missing;
+            archive >> make_nvp("missing", missing);
+            auto const known = QvPersistence::loadOwned<Ball>(archive, "known");
+            auto const first = QvPersistence::loadOwned<Toy>(archive, "first");
+            auto const second = QvPersistence::loadOwned<Toy>(archive, "second");
+            EXPECT_EQ(known->size, 3u);
+            EXPECT_EQ(known->readVersion, 620160428u);
+            EXPECT_TRUE(dynamic_cast<Box*>(first.get()));
+            EXPECT_TRUE(dynamic_cast<Box*>(second.get()));
+        },
+        JsonForm::eObjects);
+}
