@@ -21,6 +21,8 @@ struct ControlPresetEvents
     // Every process again.
     static EventId const kActivateDeviceCalibrationEvent;
     static EventId const kDeactivateDeviceCalibrationEvent;
+    /// One has given a preset or a mapping another name, and the others follow.
+    static EventId const kRenamedEvent;
 };
 
 } // namespace QvSim

@@ -92,6 +92,7 @@ private:
     void _onSavePresetToDataStore(EventData const& data);
     void _onCreatePreset(EventData const& data);
     void _onAddDeviceMapping(EventData const& data);
+    void onRenamed(EventData const& data);
     void _onDuplicate(EventData const& data);
     void _onRemove(EventData const& data);
     void _onSetPreferredControlPreset(EventData const& data);

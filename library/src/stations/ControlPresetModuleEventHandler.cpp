@@ -38,6 +38,8 @@ EventId const ControlPresetEvents::kActivateDeviceCalibrationEvent =
     EventManagerInternal::createInternalEventId("ControlPreset: Activate Device Calibration");
 EventId const ControlPresetEvents::kDeactivateDeviceCalibrationEvent =
     EventManagerInternal::createInternalEventId("ControlPreset: Deactivate Device Calibration");
+EventId const ControlPresetEvents::kRenamedEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Renamed");
 
 namespace {
 
@@ -103,6 +105,7 @@ void ControlPresetModuleEventHandler::init(QvApplication* application)
     listen(Events::kSavePresetToDataStoreEvent, &Handler::_onSavePresetToDataStore);
     listen(Events::kCreatePresetEvent, &Handler::_onCreatePreset);
     listen(Events::kCreateDeviceMappingEvent, &Handler::_onAddDeviceMapping);
+    listen(Events::kRenamedEvent, &Handler::onRenamed);
     listen(Events::kDuplicateControlPresetEvent, &Handler::_onDuplicate);
     listen(Events::kRemoveEvent, &Handler::_onRemove);
     listen(Events::kSetPreferredControlPresetEvent, &Handler::_onSetPreferredControlPreset);
@@ -154,6 +157,20 @@ void ControlPresetModuleEventHandler::onRename(QvExtension* extension, std::stri
     if (extension && !name.empty()) {
         extension->setName(name.c_str());
         m_broadcaster->pushExtension(extension);
+        // What is there already keeps its name when it is pushed.
+        EventData data;
+        data << extension->getContentID() << extension->getName();
+        EventManagerInternal::sendEventRemotely(ControlPresetEvents::kRenamedEvent, data);
+    }
+}
+
+void ControlPresetModuleEventHandler::onRenamed(EventData const& data)
+{
+    QvExtension* const extension = readExtension(data);
+    std::string name;
+    data >> name;
+    if (implementationAs<ControlPreset>(extension) || implementationAs<DeviceMapping>(extension)) {
+        extension->setName(name.c_str());
     }
 }
 

@@ -200,7 +200,9 @@ TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
         processes.in(0, [&] { EXPECT_TRUE(QvRoleSeat::applyRole(m_driver.get(), m_left.get())); });
         runFrames();
 
-        processes.in(1, [&] { service.createControlPreset("Mine"); });
+        processes.in(1, [&] { service.createControlPreset(""); });
+        runFrames();
+        processes.in(1, [&] { EXPECT_TRUE(service.renameControlPreset(find("New Preset"), "Mine")); });
         runFrames();
         processes.in(1, [&] { service.addDeviceMapping(find("Mine"), "", levers, m_stick, true); });
         runFrames();
