@@ -524,7 +524,7 @@ FieldBase* FieldArray<T>::clone(Qv::QvID const& id, Container* parent) const
     if (parent && parent->_isSelfOrBelow(*this)) {
         return nullptr;
     }
-    auto copy = std::make_unique<FieldArray>(id, parent);
+    auto copy = std::make_unique<FieldArray>(id, nullptr);
     copy->_cloneFrom(*this);
     copy->m_itemType = m_itemType;
     static_cast<_IFieldArray<T>&>(*copy) = *this;
@@ -535,7 +535,7 @@ FieldBase* FieldArray<T>::clone(Qv::QvID const& id, Container* parent) const
     copyFieldsTo(copy.get());
     _copyFieldInternalsTo(*copy, true);
     checkClone(*copy);
-    return copy.release();
+    return giveClone(std::move(copy), parent);
 }
 
 template <class T>
@@ -547,7 +547,7 @@ FieldArrayBase* FieldArray<T>::_cloneForSerialization(Qv::QvID const& id, Contai
         if (parent && parent->_isSelfOrBelow(*this)) {
             return nullptr;
         }
-        auto copy = std::make_unique<FieldArray<Container>>(id, parent);
+        auto copy = std::make_unique<FieldArray<Container>>(id, nullptr);
         copy->_cloneFrom(*this);
         if (m_prototype) {
             // The prototype's own clone() would make its class again.
@@ -560,7 +560,7 @@ FieldArrayBase* FieldArray<T>::_cloneForSerialization(Qv::QvID const& id, Contai
         }
         _copyFieldInternalsTo(*copy, true);
         checkClone(*copy);
-        return copy.release();
+        return giveClone(std::move(copy), parent);
     }
 }
 

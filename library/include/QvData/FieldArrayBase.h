@@ -5,6 +5,7 @@
 #include "QvData/Field.h"
 
 #include <cstddef>
+#include <memory>
 
 namespace QvData {
 
@@ -110,6 +111,9 @@ protected:
     void copyElements(Container const& source);
     /// Logs an error when a copy of this array has lost or gained children.
     void checkClone(FieldArrayBase const& copy) const;
+    /// Puts a copy that is complete into its parent, when there is one. Null when one of those who hear of it has
+    /// destroyed it.
+    static FieldArrayBase* giveClone(std::unique_ptr<FieldArrayBase> copy, Container* parent);
 
     Field<unsigned int> m_size;
     Types::DataTypeEnum m_itemType;

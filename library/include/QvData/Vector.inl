@@ -191,8 +191,13 @@ FieldBase* Vector<T>::clone(Qv::QvID const& id, Container* parent) const
 {
     auto copy = std::make_unique<Vector>(id, parent);
     copy->_cloneFrom(*this);
-    *copy = *this;
-    return copy.release();
+    copy->m_elements = m_elements;
+    copy->_disableTracking();
+    // Whoever hears of it in the parent may destroy it.
+    Vector* const complete = copy.release();
+    NotificationScope const scope(complete);
+    complete->_notifyChanged(*complete);
+    return scope.goesOn() ? complete : nullptr;
 }
 
 } // namespace QvData

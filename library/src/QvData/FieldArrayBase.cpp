@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <deque>
 #include <limits>
+#include <memory>
 #include <mutex>
 #include <set>
 #include <typeinfo>
@@ -288,6 +289,16 @@ void FieldArrayBase::checkClone(FieldArrayBase const& copy) const
                      "\"%s\"). Please validate that this field and its children are properly initialized.\n",
             getPath().c_str(), Qv::getTypeName(typeid(*this)), owner ? OwnerExtension::nameOf(*owner) : "None");
     }
+}
+
+FieldArrayBase* FieldArrayBase::giveClone(std::unique_ptr<FieldArrayBase> copy, Container* parent)
+{
+    FieldArrayBase* const array = copy.release();
+    NotificationScope const scope(array);
+    if (parent && parent->_addField(array) && scope.goesOn()) {
+        array->updateCount();
+    }
+    return scope.goesOn() ? array : nullptr;
 }
 
 template class Delegate<FieldArrayBase::ItemEvent>;

@@ -3,6 +3,7 @@
 #include "QvData/FieldArray.h"
 #include "QvData/FieldVisitor.h"
 #include "QvData/Reference.h"
+#include "QvData/Vector.h"
 #include "QvPlatform/UniqueNamesCollection.h"
 
 #include <gtest/gtest.h>
@@ -12,6 +13,7 @@
 #include <random>
 #include <set>
 #include <string>
+#include <utility>
 
 using QvData::Container;
 using QvData::Field;
@@ -265,6 +267,39 @@ TEST(ContainerTest, NobodyHearsOfAnIncompleteCopy)
     auto const* const copy = static_cast<Container*>(source.clone(&top));
     EXPECT_EQ(copy->getParent(), &top);
     EXPECT_TRUE(copy->isEqual(source));
+}
+
+TEST(ContainerTest, WhoHearsOfTheCopyOfAListFindsItWholeAndMayDestroyIt)
+{
+    Container parent("parent", nullptr);
+    QvData::FieldArray<Field<int>> array("array", nullptr);
+    array.resize(2);
+    array[1] = 5;
+    QvData::FieldArray<Container> containers("containers", nullptr);
+    containers.resize(2);
+    QvData::Vector<int> vector("vector", nullptr);
+    vector.setElements({1, 2});
+
+    FieldBase const* source = nullptr;
+    bool isHeard = false;
+    parent.addObserver([&](FieldBase const&) {
+        if (parent["copy"].isValid()) {
+            isHeard = true;
+            EXPECT_TRUE(parent["copy"].isEqual(*source));
+            parent.removeField("copy");
+        }
+    });
+    auto const clone = [&](FieldBase const& list) {
+        source = &list;
+        return list.clone("copy", &parent);
+    };
+    EXPECT_EQ(clone(array), nullptr);
+    EXPECT_TRUE(std::exchange(isHeard, false));
+    EXPECT_EQ(clone(vector), nullptr);
+    EXPECT_TRUE(std::exchange(isHeard, false));
+    source = &containers;
+    EXPECT_EQ(containers._cloneForSerialization("copy", &parent), nullptr);
+    EXPECT_TRUE(isHeard);
 }
 
 TEST(ContainerTest, DestroysItsChildrenEvenWhenAnObserverThrows)
