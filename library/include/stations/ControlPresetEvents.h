@@ -21,8 +21,9 @@ struct ControlPresetEvents
     // Every process again.
     static EventId const kActivateDeviceCalibrationEvent;
     static EventId const kDeactivateDeviceCalibrationEvent;
-    /// One has given a preset or a mapping another name, and the others follow.
+    // One has renamed or removed a preset or a mapping, and the others follow.
     static EventId const kRenamedEvent;
+    static EventId const kRemovedEvent;
 };
 
 } // namespace QvSim

@@ -93,6 +93,7 @@ private:
     void _onCreatePreset(EventData const& data);
     void _onAddDeviceMapping(EventData const& data);
     void onRenamed(EventData const& data);
+    void onRemoved(EventData const& data);
     void _onDuplicate(EventData const& data);
     void _onRemove(EventData const& data);
     void _onSetPreferredControlPreset(EventData const& data);
@@ -101,6 +102,9 @@ private:
 
     void _onRemoveImplementation(QvExtension* extension, bool deleteFile);
     void removePreset(Preset const& preset, bool deleteFile);
+    /// Removes a preset or a mapping from all processes. False when it came from another one.
+    bool removeEverywhere(QvExtension& extension);
+    void removeHere(QvExtension& extension);
     void duplicatePreset(ControlPreset const& preset, std::string const& name);
     void duplicateMapping(DeviceMapping const& mapping, std::string const& name, std::string const& controlId);
     bool saveToDataStore(Preset const& preset, QvPlatform::File const& target);

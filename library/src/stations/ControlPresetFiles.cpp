@@ -73,6 +73,20 @@ PreferredPresets readTable(std::vector<std::uint8_t> const& bytes)
     return presets;
 }
 
+/// What the application has got from another process that loaded the same file.
+QvSmartInterface<ControlPreset> findCopy(QvSmartInterface<ControlPreset> const& preset)
+{
+    if (preset) {
+        auto const& id = preset.getExtension()->getContentID();
+        for (QvExtension* const extension : QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords())) {
+            if (extension != preset.getExtension() && extension->getApplicationContext().isInApplication()) {
+                return QvSmartInterface<ControlPreset>(extension);
+            }
+        }
+    }
+    return {};
+}
+
 } // namespace
 
 QvPlatform::Directory ControlPresetModuleEventHandler::getPresetsFolder() const
@@ -124,6 +138,9 @@ ControlPresetModuleEventHandler::Preset ControlPresetModuleEventHandler::_loadPr
         return {};
     }
     Preset const preset(file.getObject());
+    if (Preset const copy = findCopy(preset)) {
+        return copy;
+    }
     if (preset) {
         if (nameAfterFile) {
             preset->setName(QvPlatform::File(fileName).getBaseName());

@@ -40,6 +40,8 @@ EventId const ControlPresetEvents::kDeactivateDeviceCalibrationEvent =
     EventManagerInternal::createInternalEventId("ControlPreset: Deactivate Device Calibration");
 EventId const ControlPresetEvents::kRenamedEvent =
     EventManagerInternal::createInternalEventId("ControlPreset: Renamed");
+EventId const ControlPresetEvents::kRemovedEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Removed");
 
 namespace {
 
@@ -106,6 +108,7 @@ void ControlPresetModuleEventHandler::init(QvApplication* application)
     listen(Events::kCreatePresetEvent, &Handler::_onCreatePreset);
     listen(Events::kCreateDeviceMappingEvent, &Handler::_onAddDeviceMapping);
     listen(Events::kRenamedEvent, &Handler::onRenamed);
+    listen(Events::kRemovedEvent, &Handler::onRemoved);
     listen(Events::kDuplicateControlPresetEvent, &Handler::_onDuplicate);
     listen(Events::kRemoveEvent, &Handler::_onRemove);
     listen(Events::kSetPreferredControlPresetEvent, &Handler::_onSetPreferredControlPreset);
@@ -250,12 +253,39 @@ void ControlPresetModuleEventHandler::_onRemoveImplementation(QvExtension* exten
     if (implementationAs<ControlPreset>(extension)) {
         removePreset(Preset(extension), deleteFile);
     } else if (implementationAs<DeviceMapping>(extension) && implementationAs<ControlPreset>(extension->getOwner())) {
-        Mapping const mapping(extension);
-        m_broadcaster->popExtension(extension);
-        Preset const preset(extension->getOwner());
-        if (preset) {
-            preset->remove(mapping);
-        }
+        Mapping const held(extension);
+        removeEverywhere(*extension);
+    }
+}
+
+bool ControlPresetModuleEventHandler::removeEverywhere(QvExtension& extension)
+{
+    // Only who has pushed it can take it from the others.
+    bool const isFromHere = m_broadcaster->popExtension(&extension);
+    if (!isFromHere) {
+        EventData data;
+        data << extension.getContentID();
+        EventManagerInternal::sendEventRemotely(ControlPresetEvents::kRemovedEvent, data);
+    }
+    removeHere(extension);
+    return isFromHere;
+}
+
+void ControlPresetModuleEventHandler::removeHere(QvExtension& extension)
+{
+    if (Preset const preset{extension.getOwner()}) {
+        preset->remove(Mapping(&extension));
+    } else {
+        m_application->remove(&extension);
+    }
+}
+
+void ControlPresetModuleEventHandler::onRemoved(EventData const& data)
+{
+    Qv::QvSmartPtr<QvExtension> const extension(readExtension(data));
+    if (implementationAs<ControlPreset>(extension.get()) || implementationAs<DeviceMapping>(extension.get())) {
+        m_broadcaster->popExtension(extension.get());
+        removeHere(*extension);
     }
 }
 
@@ -265,8 +295,7 @@ void ControlPresetModuleEventHandler::removePreset(Preset const& preset, bool de
         return;
     }
     QvPlatform::File const file(preset.getObject()->getDefinitionFileName().c_str());
-    bool const isFromHere = m_broadcaster->popExtension(preset.getExtension());
-    m_application->remove(preset.getExtension());
+    bool const isFromHere = removeEverywhere(*preset.getExtension());
     if (!deleteFile) {
         return;
     }

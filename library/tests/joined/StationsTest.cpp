@@ -4,6 +4,7 @@
 #include "../stations/TestStations.h"
 #include "JoinedApplications.h"
 #include "TemporaryFolder.h"
+#include "files/QvObjectSerializer.h"
 #include "stations/ControlInterface.h"
 #include "stations/ControlPreset.h"
 #include "stations/ControlPresetsManager.h"
@@ -176,6 +177,8 @@ TEST_F(JoinedStationsTest, WhoComesLaterTakesOverWhatTheOperatorsHaveAskedFor)
 TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
 {
     TemporaryFolder const dataStore;
+    std::string const guestFile = dataStore.directory().file("Guest.qvpreset").toNativePath();
+    EXPECT_TRUE(QvObjectSerializer(make<ControlPreset>("Guest").getObject()).save(guestFile, 0));
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
         addTo(processes.application());
         ControlPresetsManager& service = *processes.application().getApplicationContext().getControlPresetsManager();
@@ -234,5 +237,14 @@ TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
         runFrames();
         processes.everywhere([&] { EXPECT_FALSE(find("Mine")); });
         EXPECT_FALSE(dataStore.directory().file("ControlPresets/Mine.qvpreset").exists());
+
+        // One that a process has loaded for all is removed from all, too.
+        for (int const process : {1, 0, 1}) {
+            processes.in(process, [&] { service.loadControlPreset(guestFile); });
+            runFrames();
+        }
+        processes.in(2, [&] { EXPECT_TRUE(service.removeControlPreset(find("Guest"), false)); });
+        runFrames();
+        processes.everywhere([&] { EXPECT_FALSE(find("Guest")); });
     });
 }
