@@ -3,6 +3,7 @@
 #include "Qv/AllSteps.h"
 #include "Qv/QvArray.h"
 #include "Qv/QvSmartPtr.h"
+#include "Qv/QvWeakPtr.h"
 #include "QvData/DelegateConnection.h"
 #include "QvPlatform/Mutex.h"
 #include "events/EventId.h"
@@ -127,12 +128,16 @@ private:
         QvData::DelegateConnection observer;
         /// Somebody asked for the role that is on the seat, or for none. Processes that come later have to be told.
         bool isRequested = false;
+        /// Was on the seat when it left the application, and gets back there: content leaves also while it is saved.
+        Qv::QvWeakPtr<QvExtension> formerRole;
     };
 
     void addRole(Role const& role);
     void removeRole(Role const& role);
     void addSeat(Seat const& seat);
     void removeSeat(Seat const& seat);
+    /// Null for a seat that has left.
+    SeatRecord* findRecord(Seat const& seat);
     /// Carries out one change after the other: what a hook asks for waits until the present one is complete. Only in
     /// here may seats and dispatchers change.
     void change(std::function<void()> step);

@@ -218,6 +218,11 @@ void QvRoleSeatModule::addRole(Role const& role)
         _updateRoleExtensions(role);
         for (Seat const& seat : getSeats()) {
             _applyPreferredRole(seat);
+            SeatRecord const* const record = findRecord(seat);
+            if (record && record->formerRole.get() == role.getExtension()) {
+                _applyRole(role, seat);
+                setRequested(seat, true);
+            }
         }
     });
 }
@@ -240,6 +245,9 @@ void QvRoleSeatModule::removeRole(Role const& role)
         auto const seats = getSeats(role);
         for (Seat const& seat : seats) {
             _clearSeat(seat);
+            if (SeatRecord* const record = findRecord(seat)) {
+                record->formerRole = role.getExtension();
+            }
         }
         for (Seat const& seat : seats) {
             _applyPreferredRole(seat);
@@ -292,6 +300,12 @@ void QvRoleSeatModule::removeSeat(Seat const& seat)
         forEachRoleModule(
             [&](auto const& module) { m_calls.run([&] { seat->getContentDispatcher()->unRegisterModule(module); }); });
     });
+}
+
+QvRoleSeatModule::SeatRecord* QvRoleSeatModule::findRecord(Seat const& seat)
+{
+    auto const record = m_seatRecords.find(seat.get());
+    return record != m_seatRecords.end() ? &record->second : nullptr;
 }
 
 void QvRoleSeatModule::onModuleAdded(QvSmartInterface<ISimulatorModule> const& module)

@@ -124,7 +124,8 @@ void QvRoleSeatModule::_onNewNetworkApplicationAdded(EventData const&)
         enable(false);
     }
     for (Seat const& seat : getSeats()) {
-        if (!m_seatRecords[seat.get()].isRequested) {
+        SeatRecord const* const record = findRecord(seat);
+        if (!record || !record->isRequested) {
             continue;
         }
         if (Role const role = getRole(seat)) {
@@ -183,9 +184,11 @@ void QvRoleSeatModule::clearOnRequest(Seat const& seat)
 
 void QvRoleSeatModule::setRequested(Seat const& seat, bool isRequested)
 {
-    auto const record = m_seatRecords.find(seat.get());
-    if (record != m_seatRecords.end()) {
-        record->second.isRequested = isRequested;
+    if (SeatRecord* const record = findRecord(seat)) {
+        record->isRequested = isRequested;
+        if (isRequested) {
+            record->formerRole = {};
+        }
     }
 }
 

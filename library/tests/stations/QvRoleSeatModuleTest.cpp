@@ -214,6 +214,30 @@ TEST_F(QvRoleSeatModuleTest, SeatsTakeTheRoleThatTheyPrefer)
     EXPECT_FALSE(manager().getRole(m_left));
 }
 
+/// As when its machine is saved meanwhile.
+TEST_F(QvRoleSeatModuleTest, ARoleThatLeavesAndComesBackIsOnItsSeatsAgain)
+{
+    m_left->m_applyFirstRole = true;
+    addAll();
+    manager().applyRole(m_helper, m_left);
+    manager().applyRole(m_helper, m_right);
+    runFrames();
+    m_application->remove(m_helper);
+    EXPECT_EQ(manager().getRole(m_left), m_driver);
+    EXPECT_FALSE(manager().getRole(m_right));
+    m_application->add(m_helper);
+    EXPECT_EQ(manager().getRole(m_left), m_helper);
+    EXPECT_EQ(right(), Names{"Hook"});
+
+    // Unless the operator has chosen something else by then.
+    m_application->remove(m_helper);
+    manager().clearSeat(m_right);
+    runFrames();
+    m_application->add(m_helper);
+    EXPECT_EQ(manager().getRole(m_left), m_helper);
+    EXPECT_FALSE(manager().getRole(m_right));
+}
+
 TEST_F(QvRoleSeatModuleTest, DevicesAreWithTheFirstSeatThatListsThem)
 {
     auto const early = makeJoystick("Stick 1");
