@@ -1,5 +1,6 @@
 #include "archives/FieldStorage.h"
 
+#include "NumbersIn.h"
 #include "QvData/FieldArray.h"
 #include "QvData/FieldInternal.h"
 #include "QvData/ValueTypeList.h"
@@ -10,7 +11,10 @@
 #include <gmock/gmock.h>
 
 #include <concepts>
+#include <initializer_list>
+#include <limits>
 #include <memory>
+#include <stdexcept>
 
 using namespace QvData;
 using boost::serialization::make_nvp;
@@ -39,10 +43,8 @@ T sample(int number)
     } else if constexpr (std::is_arithmetic_v<T>) {
         return static_cast<T>(std::is_same_v<T, bool> ? number % 2 : number - 4);
     } else {
-        T value;
-        auto* const numbers =
-            reinterpret_cast<std::conditional_t<sizeof(T) % 8 || std::is_same_v<T, Qv::QvColor>, float, double>*>(
-                &value);
+        T value = ValueTraits<T>::defaultValue();
+        auto const numbers = QvPersistence::numbersIn(value);
         numbers[0] = number;
         numbers[1] = -0.25;
         return value;
@@ -79,11 +81,25 @@ std::string describe(FieldBase const& field)
 template <class Archive>
 constexpr bool kIsDescribed = !std::is_same_v<Archive, boost::archive::json_iarchive>;
 
+/// Vectors of single precision have no form in JSON.
+template <class FieldType>
+constexpr bool kHasJson = true;
+template <class T>
+constexpr bool kHasJson<Vector<T>> = FieldValueTypes::find(ValueTraits<T>::kDataType, [](auto) {});
+
 /// Stores the field in every kind of archive and expects an equal one back: through a pointer to its base, and as an
 /// object that the reader has.
 template <class FieldType>
 void store(FieldType& field)
 {
+    auto const throughAll = [](auto const& write, auto const& read) {
+        if constexpr (kHasJson<FieldType>) {
+            throughFiles(write, read);
+        } else {
+            throughBinaryAndXml(write, read);
+            EXPECT_THROW(toJson(write, JsonForm::eObjects), std::runtime_error);
+        }
+    };
     auto const expectEqual = [&]<class Archive>(Archive&, FieldBase const& copy) {
         ASSERT_TRUE(typeid(copy) == typeid(field)) << typeid(copy).name();
         EXPECT_TRUE(copy.isEqual(field));
@@ -91,7 +107,7 @@ void store(FieldType& field)
             EXPECT_EQ(describe(copy), describe(field));
         }
     };
-    throughFiles(
+    throughAll(
         [&](auto& archive) {
             FieldBase* const pointer = &field;
             archive << make_nvp("field", pointer);
@@ -107,7 +123,7 @@ void store(FieldType& field)
         archive >> make_nvp("field", copy);
         expectEqual(archive, copy);
     };
-    throughFiles(write, read);
+    throughAll(write, read);
     if constexpr (!std::derived_from<FieldType, VectorBase>) {
         fromJson(toJson(write), read);
     }
@@ -154,24 +170,66 @@ void storeVectors()
 }
 
 template <class... Values>
-void storeAll(ValueTypeList<Values...>)
+void storeFieldsOfAll(ValueTypeList<Values...>)
 {
     (storeFields<Values>(), ...);
-    auto const storeVectorsOf = []<class T>(std::type_identity<T>) {
-        if constexpr (ValueTraits<T>::kVectorName != nullptr) {
-            storeVectors<T>();
-        }
-    };
-    (storeVectorsOf(std::type_identity<Values>()), ...);
+}
+
+template <class... Values>
+void storeVectorsOfAll(ValueTypeList<Values...>)
+{
+    (storeVectors<Values>(), ...);
+}
+
+template <class T>
+void storeValues(std::initializer_list<T> values)
+{
+    SCOPED_TRACE(ValueTraits<T>::kVectorName);
+    Vector<T> vector("values", nullptr);
+    vector.setElements(values);
+    store(vector);
+    FieldArray<Field<T>> array("values", nullptr);
+    array.resize(values.size());
+    for (std::size_t index = 0; T const& value : values) {
+        array[index++].setValue(value);
+    }
+    store(array);
+}
+
+template <class T>
+void storeLimits()
+{
+    using Limits = std::numeric_limits<T>;
+    storeValues<T>({Limits::lowest(), Limits::max(), Limits::min(), Limits::denorm_min()});
 }
 
 } // namespace
 
 TEST(FieldStorage, EveryFieldComesBack)
 {
-    storeAll(ValueTypeList<int, unsigned int, short, unsigned short, bool, double, std::string, Qv::QvString<512>,
-        Qv::QvEnum, Qv::QvColor, Qv::QvTransform, QvMath::Vector2T<double>, QvMath::Vector3T<double>,
+    storeFieldsOfAll(ValueTypeList<int, unsigned int, short, unsigned short, bool, double, std::string,
+        Qv::QvString<512>, Qv::QvEnum, Qv::QvColor, Qv::QvTransform, QvMath::Vector2T<double>, QvMath::Vector3T<double>,
         QvMath::Vector4T<double>, QvMath::QuaternionT<double>, QvMath::Matrix44T<double>>());
+    storeVectorsOfAll(VectorItemTypes());
+}
+
+TEST(FieldStorage, ExtremeValuesComeBack)
+{
+    storeLimits<int>();
+    storeLimits<unsigned int>();
+    storeLimits<short>();
+    storeLimits<unsigned short>();
+    storeLimits<double>();
+    storeValues<std::string>(
+        {"", " ", "a\r\n\tb\n", "\x01\x1f\x7f", std::string("a\0b", 3), "<a>&amp;\"']]>", "\\u0041", "\xc3\xa4"});
+    // JSON has no form for what is no UTF-8.
+    std::string const text = "\xe4\xff";
+    throughBinaryAndXml([&](auto& archive) { archive << make_nvp("text", text); },
+        [&](auto& archive) {
+            std::string copy;
+            archive >> make_nvp("text", copy);
+            EXPECT_EQ(copy, text);
+        });
 }
 
 /// What stays of fields that lie in a container already and read themselves, as members of a plug-in's class do.

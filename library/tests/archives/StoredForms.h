@@ -48,9 +48,9 @@ StoredForms store(T const& value, std::string const& path = "")
     return forms;
 }
 
-/// Writes with `write(archive)` and reads that with `read(archive)`: in binary, in XML and in JSON with pointers.
+/// Writes with `write(archive)` and reads that with `read(archive)`: in binary and in XML.
 template <class Write, class Read>
-void throughFiles(Write write, Read read)
+void throughBinaryAndXml(Write write, Read read)
 {
     {
         SCOPED_TRACE("binary");
@@ -70,6 +70,13 @@ void throughFiles(Write write, Read read)
         QvPersistence::XmlInArchive in(stream, 0, 0);
         read(in);
     }
+}
+
+/// The same in every form that files have: in JSON with pointers, too.
+template <class Write, class Read>
+void throughFiles(Write write, Read read)
+{
+    throughBinaryAndXml(write, read);
     SCOPED_TRACE("JSON");
     fromJson(toJson(write, JsonForm::eObjects), read, JsonForm::eObjects);
 }
