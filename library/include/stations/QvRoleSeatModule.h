@@ -98,8 +98,7 @@ public:
     bool enable(bool enable) override;
     bool isEnabled() const override;
 
-    // The application tells of its devices and modules: before the others hear of one that comes, after they have heard
-    // of one that leaves.
+    // Devices and modules that come to the application, and leave it. The other modules hear of a new device later.
     void onDeviceAdded(Device const& device);
     void onDeviceRemoved(Device const& device);
     void onModuleAdded(QvSmartInterface<ISimulatorModule> const& module);

@@ -367,13 +367,6 @@ void ApplicationObject::observeVSync(QvExtension* graphicsModule)
 
 void ApplicationObject::addContent(QvExtension* extension)
 {
-    if (implementationAs<IDevice>(extension)) {
-        m_roleSeatModule->onDeviceAdded(extension);
-        // The modules of a seat may have removed it again.
-        if (!isChild(*extension)) {
-            return;
-        }
-    }
     m_contentDispatcher->addExtension(extension);
     if (!isChild(*extension)) {
         return;
@@ -400,9 +393,6 @@ void ApplicationObject::removeContent(QvExtension* extension)
     }
     m_contentDispatcher->removeExtension(extension);
     m_extensions.take(extension);
-    if (implementationAs<IDevice>(extension)) {
-        m_roleSeatModule->onDeviceRemoved(extension);
-    }
 }
 
 // Network

@@ -56,7 +56,7 @@ QvRole::Features difference(QvRole::Features const& features, QvRole::Features c
 
 } // namespace
 
-/// Tells the module of features that come and go, also of those that are kept from all modules.
+/// Tells the module of features and devices that come and go, also of those that are kept from all modules.
 class QvRoleSeatModule::ContentListener : public QvContentDispatcher::Listener
 {
 public:
@@ -70,12 +70,18 @@ public:
         if (!m_module.m_records.empty() && implementationAs<IRoleFeature>(extension)) {
             m_module.onFeatureAdded(extension);
         }
+        if (Device const device{extension}) {
+            m_module.onDeviceAdded(device);
+        }
     }
 
     void onExtensionRemoved(QvExtension* extension) override
     {
         if (!m_module.m_records.empty() && implementationAs<IRoleFeature>(extension)) {
             m_module.onFeatureRemoved(extension);
+        }
+        if (Device const device{extension}) {
+            m_module.onDeviceRemoved(device);
         }
     }
 

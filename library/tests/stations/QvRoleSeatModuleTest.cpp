@@ -275,6 +275,20 @@ TEST_F(QvRoleSeatModuleTest, DevicesAreWithTheFirstSeatThatListsThem)
     }
 }
 
+TEST_F(QvRoleSeatModuleTest, ADeviceMayBePartOfAMachine)
+{
+    addAll();
+    auto const cabin = TestContent::makeBox("Cabin");
+    auto const stick = makeJoystick("Stick");
+    cabin->add(stick.getExtension());
+    m_left->m_devices.getArray().add() = stick.getExtension();
+    m_application->add(cabin.get());
+    EXPECT_EQ(left(), Names{"Stick"});
+    EXPECT_EQ(wall(), Names());
+    m_application->remove(cabin.get());
+    EXPECT_EQ(left(), Names());
+}
+
 TEST_F(QvRoleSeatModuleTest, ModulesComeAndGoWhileASeatListsThem)
 {
     m_application->removeModule(m_leftScreen);
