@@ -24,6 +24,12 @@ namespace {
 QvProfilingSectionInfo const* const kCleanupSection =
     QvProfiler::registerSection("Field cleanup", "Network", "Time taken to cleanup fields before serialization");
 
+/// In the image.
+std::size_t endOf(ReplicatedFields::Record const& record)
+{
+    return record.valueStart + (record.value ? record.value->size : 0);
+}
+
 } // namespace
 
 FrameWriter::FrameWriter(ReplicationContext& context, ReplicatedFields& fields, FrameStatistics& statistics)
@@ -93,24 +99,21 @@ void FrameWriter::_saveExtensionFields(std::ostream& stream, SlaveData& frame)
         }
     }
     QvScopedProfilingSection const section(m_context.getProfiler(), FrameStatistics::kExtensionsSection);
-    std::uint32_t const count = m_fields.getExtensionCount();
+    auto const& extensions = m_fields.getContent().blocks;
+    auto const count = static_cast<std::uint32_t>(extensions.size());
     {
         ByteWriter bytes(stream);
         bytes.put(count);
     }
     m_statistics.beginFrame(count);
-    std::uint32_t index = 0;
-    for (auto& [key, extension] : m_fields.getExtensions()) {
-        // What has come in since the update waits for the next frame.
-        if (extension.records.empty()) {
-            continue;
-        }
-        FrameStatistics::ExtensionScope scope(m_statistics, index++, key, extension.records.size());
-        _serializeExtensionFieldsInfo(stream, key, extension.records.size());
+    for (std::uint32_t i = 0; i < count; ++i) {
+        ReplicatedFields::Block const& extension = extensions[i];
+        FrameStatistics::ExtensionScope scope(m_statistics, i, extension.key, extension.recordCount);
+        _serializeExtensionFieldsInfo(stream, extension.key, extension.recordCount);
         if (scope.countsBytes()) {
             writeMeasured(extension, stream, frame, scope);
         } else {
-            writeRecords(extension, 0, extension.records.size(), stream, frame);
+            writeRecords(extension, 0, extension.recordCount, stream, frame);
         }
     }
 }
@@ -133,16 +136,18 @@ void FrameWriter::_serializeExtensionFieldsInfo(
 
 /// Most values have a fixed size: they are brought up to date in the image of the extension, which goes out in one
 /// piece.
-void FrameWriter::writeRecords(
-    ReplicatedFields::Extension& extension, std::size_t first, std::size_t last, std::ostream& stream, SlaveData& frame)
+void FrameWriter::writeRecords(ReplicatedFields::Block const& extension, std::size_t first, std::size_t last,
+    std::ostream& stream, SlaveData& frame)
 {
-    auto const& records = extension.records;
-    char* const image = extension.image.data();
-    std::size_t written = records[first].start;
+    ReplicatedFields::Content& content = m_fields.getContent();
+    auto const* const records = content.records.data() + extension.firstRecord;
+    std::size_t const lastOfAll = content.records.size() - extension.firstRecord - 1;
+    char* const image = content.image.data() + extension.imageStart;
+    std::size_t written = first == 0 ? 0 : endOf(records[first - 1]);
     ByteWriter bytes(stream);
     for (std::size_t i = first; i < last; ++i) {
         ReplicatedFields::Record const& record = records[i];
-        fetchValue(records[std::min(i + kFetchAhead, last - 1)].field);
+        fetchValue(records[std::min(i + kFetchAhead, lastOfAll)].field);
         if (record.value) {
             // One that ended when another one was asked for its value keeps the last one for this frame.
             if (record.field) {
@@ -159,17 +164,17 @@ void FrameWriter::writeRecords(
             m_valueWriter.write(*record.field, bytes, &frame.mFullVectorFields);
         }
     }
-    std::size_t const end = last < records.size() ? records[last].start : extension.image.size();
-    bytes.write(image + written, end - written);
+    bytes.write(image + written, endOf(records[last - 1]) - written);
 }
 
-void FrameWriter::writeMeasured(ReplicatedFields::Extension& extension, std::ostream& stream, SlaveData& frame,
+void FrameWriter::writeMeasured(ReplicatedFields::Block const& extension, std::ostream& stream, SlaveData& frame,
     FrameStatistics::ExtensionScope& scope)
 {
-    for (std::size_t i = 0; i < extension.records.size(); ++i) {
+    auto const& records = m_fields.getContent().records;
+    for (std::size_t i = 0; i < extension.recordCount; ++i) {
         std::size_t const start = frame.mExtensionsBuffer.psize();
         writeRecords(extension, i, i + 1, stream, frame);
-        scope.addField(i, extension.records[i].field, frame.mExtensionsBuffer.psize() - start);
+        scope.addField(i, records[extension.firstRecord + i].field, frame.mExtensionsBuffer.psize() - start);
     }
 }
 

@@ -33,9 +33,9 @@ private:
     void _saveExtensionFields(std::ostream& stream, SlaveData& frame);
     void _serializeExtensionFieldsInfo(
         std::ostream& stream, ReplicatedFields::RawID const& key, std::size_t fieldCount);
-    void writeRecords(ReplicatedFields::Extension& extension, std::size_t first, std::size_t last, std::ostream& stream,
-        SlaveData& frame);
-    void writeMeasured(ReplicatedFields::Extension& extension, std::ostream& stream, SlaveData& frame,
+    void writeRecords(ReplicatedFields::Block const& extension, std::size_t first, std::size_t last,
+        std::ostream& stream, SlaveData& frame);
+    void writeMeasured(ReplicatedFields::Block const& extension, std::ostream& stream, SlaveData& frame,
         FrameStatistics::ExtensionScope& scope);
 
     ReplicationContext& m_context;

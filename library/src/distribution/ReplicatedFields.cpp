@@ -27,12 +27,17 @@ ReplicatedFields::~ReplicatedFields()
     }
 }
 
+void ReplicatedFields::Content::clear()
+{
+    blocks.clear();
+    records.clear();
+    image.clear();
+}
+
 void ReplicatedFields::FieldInfo::notifyDeleted()
 {
     WatchedField::notifyDeleted();
-    if (record) {
-        record->field = nullptr;
-    }
+    owner.clearRecord(*this);
     owner.change(*this);
 }
 
@@ -60,14 +65,19 @@ void ReplicatedFields::enter(FieldInfo& info, RawID const& key)
             [this, key, &extension](QvData::FieldBase const&) { change(key, extension); });
     }
     if (info.extension != &extension) {
-        if (info.record) {
-            info.record->field = nullptr;
-            info.record = nullptr;
-        }
+        clearRecord(info);
         info.extension = &extension;
         extension.fields.push_back(&info);
     }
     change(key, extension);
+}
+
+void ReplicatedFields::clearRecord(FieldInfo& info)
+{
+    if (info.record) {
+        m_content.records[info.extension->block.firstRecord + *info.record].field = nullptr;
+        info.record.reset();
+    }
 }
 
 void ReplicatedFields::_removeField(QvData::FieldBase const& field, ReplicationReason reason)
@@ -115,11 +125,9 @@ void ReplicatedFields::change(RawID const& key, Extension& extension)
 std::vector<QvData::FieldBase const*> ReplicatedFields::getSavedFields() const
 {
     std::vector<QvData::FieldBase const*> fields;
-    for (auto const& [key, extension] : mExtensionFields) {
-        for (Record const& record : extension.records) {
-            if (record.field) {
-                fields.push_back(record.field);
-            }
+    for (Record const& record : m_content.records) {
+        if (record.field) {
+            fields.push_back(record.field);
         }
     }
     return fields;
@@ -131,21 +139,39 @@ bool ReplicatedFields::update()
         return false;
     }
     dropLostFields();
-    for (RawID const& key : m_changedExtensions) {
-        auto const entry = mExtensionFields.find(key);
-        Extension& extension = entry->second;
-        m_extensionCount -= extension.records.empty() ? 0 : 1;
+    m_changedExtensions.clear();
+    std::swap(m_content, m_formerContent);
+    m_content.clear();
+    std::erase_if(mExtensionFields, [](auto const& entry) {
+        Extension const& extension = entry.second;
         if (extension.fields.empty()) {
             extension.observer.destroy();
-            mExtensionFields.erase(entry);
-            continue;
         }
-        makeRecords(extension);
-        extension.isChanged = false;
-        m_extensionCount += extension.records.empty() ? 0 : 1;
+        return extension.fields.empty();
+    });
+    for (auto& [key, extension] : mExtensionFields) {
+        placeRecords(key, extension);
     }
-    m_changedExtensions.clear();
     return true;
+}
+
+/// Behind those before them. Most extensions are as they were.
+void ReplicatedFields::placeRecords(RawID const& key, Extension& extension)
+{
+    Content& content = m_content;
+    Block const former = std::exchange(extension.block, {key, content.records.size(), 0, content.image.size(), 0});
+    if (std::exchange(extension.isChanged, false)) {
+        makeRecords(extension);
+    } else {
+        Record const* const records = m_formerContent.records.data() + former.firstRecord;
+        content.records.insert(content.records.end(), records, records + former.recordCount);
+        content.image.append(m_formerContent.image, former.imageStart, former.imageSize);
+    }
+    extension.block.recordCount = content.records.size() - extension.block.firstRecord;
+    extension.block.imageSize = content.image.size() - extension.block.imageStart;
+    if (extension.block.recordCount != 0) {
+        content.blocks.push_back(extension.block);
+    }
 }
 
 void ReplicatedFields::dropLostFields()
@@ -181,7 +207,7 @@ bool ReplicatedFields::isCovered(FieldInfo const& info) const
     return false;
 }
 
-void ReplicatedFields::makeRecords(Extension& extension) const
+void ReplicatedFields::makeRecords(Extension& extension)
 {
     auto const isContainer = [](FieldInfo const* info) {
         return info->get()->getType() == QvData::Types::kContainerType;
@@ -193,13 +219,12 @@ void ReplicatedFields::makeRecords(Extension& extension) const
     }
     // Receivers tell the fields of an extension apart by their hashes: of several with the same one the first stays.
     std::ranges::stable_sort(extension.fields, {}, [](FieldInfo const* info) { return info->mPath.m_hash; });
-    extension.records.clear();
-    extension.records.reserve(extension.fields.size());
     std::ostringstream image;
     std::size_t end = 0;
+    std::size_t count = 0;
     FieldInfo const* previous = nullptr;
     for (FieldInfo* const info : extension.fields) {
-        info->record = nullptr;
+        info->record.reset();
         if ((previous && info->mPath.m_hash == previous->mPath.m_hash) || (hasContainers && isCovered(*info))) {
             continue;
         }
@@ -208,16 +233,15 @@ void ReplicatedFields::makeRecords(Extension& extension) const
         auto const* const value = QvSerializationUtils::FixedRecord::of(field.getType());
         ByteWriter bytes(image);
         FieldHeader::write(field, info->mPath, bytes);
-        std::size_t const valueStart = end + FieldHeader::sizeOf(info->mPath);
-        extension.records.push_back({&field, value, end, valueStart});
-        info->record = &extension.records.back();
-        end = valueStart;
+        end += FieldHeader::sizeOf(info->mPath);
+        m_content.records.push_back({&field, value, end});
+        info->record = count++;
         if (value) {
             bytes.write(kNoValue, value->size);
             end += value->size;
         }
     }
-    extension.image = std::move(image).str();
+    m_content.image += image.view();
 }
 
 } // namespace QvSim

@@ -6,8 +6,8 @@
 #include "extensions/QvExtensionHashMap.h"
 
 #include <cstddef>
-#include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -33,23 +33,65 @@ public:
         QvData::FieldBase const* field;
         /// Null for values that differ in size.
         QvSerializationUtils::FixedRecord const* value;
-        // In the image of the extension.
-        std::size_t start;
+        /// In the image of the extension.
         std::size_t valueStart;
     };
 
+    /// Where the records and the image of one extension lie.
+    struct Block
+    {
+        RawID key;
+        std::size_t firstRecord = 0;
+        std::size_t recordCount = 0;
+        std::size_t imageStart = 0;
+        std::size_t imageSize = 0;
+    };
+
+    /// All that is in a frame, in its order. It lies in one piece, since each frame passes over it: what lies apart
+    /// takes twice the time.
+    struct Content
+    {
+        /// Keeps the memory.
+        void clear();
+
+        /// Of those extensions that have records.
+        std::vector<Block> blocks;
+        std::vector<Record> records;
+        /// The headers and values, with room for those of a fixed size, and without the others.
+        std::string image;
+    };
+
+    ReplicatedFields();
+    ~ReplicatedFields();
+    ReplicatedFields(ReplicatedFields const&) = delete;
+    ReplicatedFields& operator=(ReplicatedFields const&) = delete;
+
+    void _addField(QvData::FieldBase const& field, RawID const& extension, ReplicationReason reason);
+    void _removeField(QvData::FieldBase const& field, ReplicationReason reason);
+    bool contains(QvData::FieldBase const& field, ReplicationReason reason) const;
+    /// All of an extension.
+    void _removeFields(RawID const& extension);
+
+    /// Brings the records up to date. False when there was nothing to do.
+    bool update();
+
+    /// Whoever writes the frame keeps the values in the image.
+    Content& getContent() { return m_content; }
+
+    /// Those of the last frame, in its order.
+    std::vector<QvData::FieldBase const*> getSavedFields() const;
+
+private:
     struct FieldInfo;
 
     struct Extension
     {
-        std::vector<Record> records;
-        /// The records one after the other, with room for the values of a fixed size, and without the others.
-        std::string image;
         /// Those that have come in, and some that have left since the last update.
         std::vector<FieldInfo*> fields;
         /// Hears of new names.
         QvData::DelegateConnection observer;
         bool isChanged = false;
+        Block block;
     };
 
     struct FieldInfo : WatchedField
@@ -68,44 +110,25 @@ public:
         ExtensionFieldPath mPath;
         ReplicationReasons reasons;
         Extension* extension = nullptr;
-        Record* record = nullptr;
+        /// Among those of the extension.
+        std::optional<std::size_t> record;
     };
 
-    ReplicatedFields();
-    ~ReplicatedFields();
-    ReplicatedFields(ReplicatedFields const&) = delete;
-    ReplicatedFields& operator=(ReplicatedFields const&) = delete;
-
-    void _addField(QvData::FieldBase const& field, RawID const& extension, ReplicationReason reason);
-    void _removeField(QvData::FieldBase const& field, ReplicationReason reason);
-    bool contains(QvData::FieldBase const& field, ReplicationReason reason) const;
-    /// All of an extension.
-    void _removeFields(RawID const& extension);
-
-    /// Brings the records up to date. False when there was nothing to do.
-    bool update();
-
-    /// In the order of the frame. Those without records don't count. Whoever writes them keeps the values in the
-    /// images.
-    std::map<RawID, Extension>& getExtensions() { return mExtensionFields; }
-
-    std::uint32_t getExtensionCount() const { return m_extensionCount; }
-
-    /// Those of the last frame, in its order.
-    std::vector<QvData::FieldBase const*> getSavedFields() const;
-
-private:
     void enter(FieldInfo& info, RawID const& extension);
     void change(FieldInfo const& info);
     void change(RawID const& key, Extension& extension);
     void dropLostFields();
+    void clearRecord(FieldInfo& info);
     bool isCovered(FieldInfo const& info) const;
-    void makeRecords(Extension& extension) const;
+    void placeRecords(RawID const& key, Extension& extension);
+    void makeRecords(Extension& extension);
 
     std::unordered_map<QvData::FieldBase const*, FieldInfo> mFieldsToSave;
     std::map<RawID, Extension> mExtensionFields;
     std::vector<RawID> m_changedExtensions;
-    std::uint32_t m_extensionCount = 0;
+    Content m_content;
+    /// Before the last update: the next one uses its memory.
+    Content m_formerContent;
 };
 
 } // namespace QvSim

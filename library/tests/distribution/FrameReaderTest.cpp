@@ -74,7 +74,9 @@ TEST_F(FrameReaderTest, ExtensionsComeAndGoBetweenTheOthers)
 {
     std::vector<std::string> const names{"a", "b", "c", "d", "e", "f"};
     auto const addTo = [](Side& side, std::string const& name) {
-        side.addFeeding(side.add(name), "flow", Types::kIntegerType);
+        QvExtension& extension = side.add(name);
+        side.addFeeding(extension, "flow", Types::kIntegerType);
+        side.addFeeding(extension, "spare", Types::kIntegerType);
     };
     auto const find = [](Side const& side, std::string const& name) -> QvExtension* {
         for (QvExtension* const extension : side.dispatcher->getAllExtensions()) {
@@ -109,6 +111,8 @@ TEST_F(FrameReaderTest, ExtensionsComeAndGoBetweenTheOthers)
             side->dispatcher->removeExtension(find(*side, name));
             expectFollowing();
         }
+        find(*side, "d")->removeOutput("spare");
+        expectFollowing();
     }
     addTo(m_master, "a");
     addTo(m_slave, "a");
