@@ -8,6 +8,7 @@
 #include "QvData/FieldUtilities.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
+#include "application/SimulatorMonitor.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtension.h"
 #include "modules/Configuration.h"
@@ -274,6 +275,9 @@ void ConfigurationContainer::enableAutoUpdate(bool enable)
     }
     m_autoUpdateObserver.destroy();
     bool const isConfiguration = implementationAs<Configuration>(extension) != nullptr;
+    if (isConfiguration && !getOwnerExtension()->getApplicationContext().getSimulatorMonitor()->isMaster()) {
+        return; // The master switches it, together with this one: that is no edit.
+    }
     m_autoUpdateObserver = extension->addObserver(
         [this, isConfiguration](QvData::FieldBase const& field) { _observedExtensionChanged(field, isConfiguration); });
 }

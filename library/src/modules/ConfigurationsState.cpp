@@ -17,14 +17,23 @@ using QvSim::QvExtension;
 
 namespace {
 
-/// The same order in all processes: of two that conflict each activates the same one.
+/// The same order in all processes: of two that conflict each activates the same one. Those that others switch on come
+/// last: the master hears of them when the others are active, the slaves hear of all at once.
 std::vector<QvSim::QvSmartInterface<Configuration>> inCommonOrder(ConfigurationsState::Configurations const& requests)
 {
+    std::set<QvExtension const*> switched;
+    for (auto const& configuration : requests) {
+        for (ConfigurationContainer const* const reference : configuration->getExtensionConfigurations().items()) {
+            switched.insert(reference->getExtensionField().getValue());
+        }
+    }
+    auto const placeOf = [&](QvSim::QvSmartInterface<Configuration> const& configuration) {
+        QvExtension const* const extension = configuration.getExtension();
+        return std::pair(switched.contains(extension), extension->getContentID().getRuntimeIDAsWords());
+    };
     std::vector<QvSim::QvSmartInterface<Configuration>> ordered(requests.begin(), requests.end());
-    std::sort(ordered.begin(), ordered.end(), [](auto const& left, auto const& right) {
-        return left->getProxy()->getContentID().getRuntimeIDAsWords() <
-               right->getProxy()->getContentID().getRuntimeIDAsWords();
-    });
+    std::sort(ordered.begin(), ordered.end(),
+        [&](auto const& left, auto const& right) { return placeOf(left) < placeOf(right); });
     return ordered;
 }
 
@@ -184,6 +193,9 @@ void ConfigurationsState::processTurn(Qv::AllSteps& steps)
         if (isInContent(*configuration) && !mActivationRequests.contains(configuration)) {
             steps.run([&] { deactivate(configuration.get()); });
         }
+    }
+    if (!mDeactivationRequests.empty()) {
+        return; // Those that were switched off with them make room, too.
     }
     for (auto const& configuration : inCommonOrder(std::exchange(mActivationRequests, {}))) {
         auto const isStillWanted = [&] {

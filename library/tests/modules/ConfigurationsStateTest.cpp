@@ -25,6 +25,14 @@ protected:
         return errors;
     }
 
+    /// By their ids, which are the same in all processes.
+    void putInOrder(std::vector<Configuration> const& configurations)
+    {
+        for (Configuration const& configuration : configurations) {
+            configuration.extension->_setContentID(QvSim::QvContentID::createFromWords(++m_lastID, 0));
+        }
+    }
+
     /// What switches the other configuration.
     void recordSwitch(Configuration const& parent, Configuration const& other, bool on)
     {
@@ -50,6 +58,7 @@ protected:
     Pump m_pump = makePump("Pump");
     Configuration m_day = makeConfiguration("Day");
     Configuration m_night = makeConfiguration("Night");
+    std::uint64_t m_lastID = 0;
 };
 
 } // namespace
@@ -107,16 +116,54 @@ TEST_F(ConfigurationsStateTest, AllProcessesActivateTheSameOfTwoThatConflict)
 {
     m_day->addReference(m_pump.extension, Action::kModify);
     m_night->addReference(m_pump.extension, Action::kModify);
-    std::uint64_t round = 0;
     for (auto const& [first, second] : {std::pair(&m_day, &m_night), std::pair(&m_night, &m_day)}) {
-        first->extension->_setContentID(QvSim::QvContentID::createFromWords(1, ++round));
-        second->extension->_setContentID(QvSim::QvContentID::createFromWords(2, round));
+        putInOrder({*first, *second});
         (*second)->getActivateField() = true;
         activate(*first);
         EXPECT_TRUE(first->isActivated());
         EXPECT_FALSE(second->isActivated());
         (*second)->getActivateField() = false;
         activate(*first, false);
+    }
+}
+
+TEST_F(ConfigurationsStateTest, SlavesActivateTheSameThoughTheyHearOfAllAtOnce)
+{
+    m_day->addReference(m_pump.extension, Action::kModify);
+    m_night->addReference(m_pump.extension, Action::kModify);
+    Configuration const shift = makeConfiguration("Shift");
+    recordSwitch(shift, m_night, true);
+    activate(m_night, false);
+    putInOrder({m_night, shift, m_day});
+    for (bool const isSlave : {false, true}) {
+        // The master has been asked for two, and one of these switches on the third.
+        m_night->getActivateField() = isSlave;
+        shift->getActivateField() = true;
+        activate(m_day);
+        EXPECT_TRUE(shift.isActivated());
+        EXPECT_TRUE(m_day.isActivated());
+        EXPECT_FALSE(m_night.isActivated());
+        activate(shift, false);
+        activate(m_day, false);
+        EXPECT_FALSE(m_night.isActivated());
+    }
+
+    Pump const other = makePump("Other");
+    Configuration const dusk = makeConfiguration("Dusk");
+    dusk->addReference(other.extension, Action::kModify);
+    m_day->addReference(other.extension, Action::kModify);
+    putInOrder({m_day, dusk});
+    for (bool const isSlave : {false, true}) {
+        activate(shift);
+        activate(m_day);
+        EXPECT_TRUE(m_night.isActivated());
+        m_night->getActivateField() = !isSlave;
+        shift->getActivateField() = false;
+        activate(dusk);
+        EXPECT_TRUE(m_day.isActivated()) << "all that was in its way has gone first";
+        EXPECT_FALSE(dusk.isActivated());
+        activate(dusk, false);
+        activate(m_day, false);
     }
 }
 

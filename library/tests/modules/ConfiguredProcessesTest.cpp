@@ -16,7 +16,8 @@ using QvSim::eCommunicationModel;
 
 namespace {
 
-/// Makes the site that all processes load: a pump, and configurations that both change it.
+/// Makes the site that all processes load: a pump, two configurations that both change it, and one that switches the
+/// second of these.
 struct Author : ConfiguredApplication
 {
     explicit Author(std::string const& path)
@@ -25,11 +26,18 @@ struct Author : ConfiguredApplication
         Pump const pump(TestContent::makePump("Pump"));
         site->add(pump);
         m_application->add(site.get());
+        Configuration configuration;
         for (char const* const name : {"Day", "Night"}) {
-            Configuration const configuration = makeUnusedConfiguration(name);
+            configuration = makeUnusedConfiguration(name);
             site->add(configuration);
             record(configuration, pump, 2);
         }
+        Configuration const shift = makeUnusedConfiguration("Shift");
+        site->add(shift);
+        shift->addReference(configuration.extension, Action::kModify);
+        activate(shift);
+        activate(configuration);
+        activate(shift, false);
         EXPECT_TRUE(QvSim::QvObjectSerializer(site.get()).save(path, 0));
     }
 
@@ -85,6 +93,18 @@ private:
     Qv::QvSmartPtr<QvSim::QvObject> m_site;
 };
 
+/// Answers the path of its file.
+std::string makeSite(TemporaryFolder const& folder)
+{
+    TestContent::registerTypes();
+    if (!QvSim::QvExtensionFactory::isValid(QvContent::Configuration::kFactoryKey)) {
+        QvSim::registerType<QvSim::QvExtension, QvContent::Configuration>(QvContent::Configuration::kFactoryKey);
+    }
+    std::string const path = folder.directory().file("site").toNativePath();
+    Process const author([&] { Author const content(path); });
+    return path;
+}
+
 } // namespace
 
 TEST(ConfiguredProcessesTest, AllHaveTheSameActiveAndOneThatDiesStopsNobody)
@@ -92,16 +112,8 @@ TEST(ConfiguredProcessesTest, AllHaveTheSameActiveAndOneThatDiesStopsNobody)
     if (!runsAlone()) {
         return;
     }
-    TestContent::registerTypes();
-    if (!QvSim::QvExtensionFactory::isValid(QvContent::Configuration::kFactoryKey)) {
-        QvSim::registerType<QvSim::QvExtension, QvContent::Configuration>(QvContent::Configuration::kFactoryKey);
-    }
     TemporaryFolder const folder;
-    std::string const path = folder.directory().file("site").toNativePath();
-    {
-        Process const author([&] { Author const content(path); });
-    }
-
+    std::string const path = makeSite(folder);
     Tape tape;
     constexpr std::size_t kSlaves = 2;
     std::array<Milestone, kSlaves> isNightActive;
@@ -148,4 +160,46 @@ TEST(ConfiguredProcessesTest, AllHaveTheSameActiveAndOneThatDiesStopsNobody)
     Process last([&] { follow(1); });
     isOver.wait();
     last.kill();
+}
+
+TEST(ConfiguredProcessesTest, ASlaveKnowsWhatAConfigurationSwitches)
+{
+    if (!runsAlone()) {
+        return;
+    }
+    TemporaryFolder const folder;
+    std::string const path = makeSite(folder);
+    Tape tape;
+    Shared<int> slaveHas;
+    constexpr int kShift = 1;
+    constexpr int kNight = 2;
+    constexpr int kDay = 4;
+    constexpr int kConflict = 8;
+    Milestone isOver;
+    Process const master([&] {
+        Member member(tape, eCommunicationModel::kMaster, path);
+        member.runUntil([&] { return member.countProcesses() == 2; });
+        member.changeMode(eApplicationMode::kEditing);
+        auto const switchTo = [&](char const* name, bool on, int expected) {
+            member.configuration(name).getActivateField() = on;
+            member.runUntil([&] { return *slaveHas == expected; });
+        };
+        switchTo("Shift", true, kShift | kNight);
+        switchTo("Shift", false, 0);
+        switchTo("Day", true, kDay);
+        switchTo("Shift", true, kDay | kConflict);
+        EXPECT_FALSE(member.configuration("Shift").getActivatedField().getValue());
+        isOver.reach();
+    });
+    Process const slave([&] {
+        Member member(tape, eCommunicationModel::kSlave, path);
+        member.runUntil([&] {
+            auto const has = [&](char const* name, int bit) {
+                return member.configuration(name).getActivatedField().getValue() ? bit : 0;
+            };
+            int const conflict = member.configuration("Shift").getProxy()->getErrorCount() > 0 ? kConflict : 0;
+            *slaveHas = has("Shift", kShift) | has("Night", kNight) | has("Day", kDay) | conflict;
+            return isOver.isReached();
+        });
+    });
 }
