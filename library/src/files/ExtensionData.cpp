@@ -202,7 +202,7 @@ void ExtensionData::pullContentID()
         m_contentID = QvContentID::createUnique();
         m_extension->_setContentID(m_contentID);
     }
-    // A whole object of another file keeps the id that it has there.
+    // A whole object of another file keeps its id.
     if (!isStoredElsewhere() || !m_definitionID.isNull()) {
         m_contentID.setFile(filePath);
         m_extension->_setContentID(m_contentID);

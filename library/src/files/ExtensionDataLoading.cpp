@@ -284,6 +284,10 @@ void ExtensionData::_loadFromDefinition(char const* path)
         m_fields->copyFieldsTo(m_extension->getFieldsContainer());
     } else if (m_definitionID.isNull()) {
         m_extension = definition;
+        if (definition->getOwner()) {
+            // The object is in memory already, as a part of another one.
+            m_extension = definition->clone();
+        }
     } else {
         m_definitionID = definition->getContentID();
         m_extension = definition->instantiate(m_contentID);

@@ -142,6 +142,29 @@ TEST_F(ExtensionDataTest, InstancesTakeWhatIsNotTheirOwnFromTheFileOfTheirDefini
     expectInstance(child(serializer.getObject(), 0), "a");
 }
 
+TEST_F(ExtensionDataTest, ScenesThatHoldTheObjectOfOneFileHaveOneEach)
+{
+    ASSERT_TRUE(save(makeTank("Tank"), path("tank")));
+    auto const makeScene = [this](char const* name) {
+        auto const scene = make<Tank>(name);
+        auto const tank = load(path("tank"));
+        tank->setName(name);
+        scene->toObject()->add(tank.get());
+        return scene;
+    };
+    ASSERT_TRUE(save(makeScene("a"), path("a")));
+    auto const b = makeScene("b");
+    auto const a = load(path("a"));
+    ASSERT_TRUE(a);
+    for (QvExtension* const scene : std::initializer_list<QvExtension*>{a.get(), b.get()}) {
+        ASSERT_EQ(scene->toObject()->getExtensionCount(), 1u);
+        QvExtension* const tank = child(scene, 0);
+        EXPECT_EQ(tank->getName(), scene->getName());
+        EXPECT_EQ(tank->toObject()->getDefinitionFileName(), path("tank"));
+        EXPECT_EQ(tank->toObject()->getExtensionCount(), 1u);
+    }
+}
+
 TEST_F(ExtensionDataTest, FilesThatNameEachOtherAreLoaded)
 {
     {
