@@ -21,7 +21,9 @@ QvObject* _findInstanceRoot(QvExtension* extension)
 QvContentID _findFreeID(QvContentID id)
 {
     while (QvContentRegistry::isRegistered(id)) {
+        std::string const file = id.getFile();
         id = QvContentID::createFromUuid(QvUuid::createFromName(id.toString()));
+        id.setFile(file);
     }
     return id;
 }
@@ -50,6 +52,10 @@ void QvObject::_setContentID(QvContentID const& id)
         QvContentID childID = child->getContentID();
         if (childID.getAncestors().empty()) {
             childID.setFile(getContentID().getFile());
+            if (!(childID == child->getContentID())) {
+                // A file may hold several copies of an object that has a file of its own.
+                childID = _findFreeID(childID);
+            }
         } else if (root) {
             childID.setParentID(root->getContentID());
         } else {

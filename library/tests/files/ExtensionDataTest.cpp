@@ -165,6 +165,30 @@ TEST_F(ExtensionDataTest, ScenesThatHoldTheObjectOfOneFileHaveOneEach)
     }
 }
 
+TEST_F(ExtensionDataTest, ASceneHoldsManyCopiesOfTheObjectOfAFile)
+{
+    ASSERT_TRUE(save(makeTank("Tank"), path("tank")));
+    {
+        auto const scene = make<Tank>("Scene");
+        auto const group = make<Tank>("Group");
+        group->toObject()->add(load(path("tank")).get());
+        for (int i = 0; i < 4; ++i) {
+            scene->toObject()->add(group->clone().get());
+        }
+        ASSERT_TRUE(save(scene, path("scene")));
+    }
+    auto const scene = load(path("scene"));
+    ASSERT_TRUE(scene);
+    EXPECT_EQ(scene->getAllErrors(true), "");
+    ASSERT_EQ(scene->getExtensionCount(), 4u);
+    for (std::size_t i = 0; i < 4; ++i) {
+        QvExtension* const gauge = child(child(scene->getExtension(i), 0), 0);
+        EXPECT_TRUE(gauge->hasImplementation());
+        EXPECT_EQ(QvContentRegistry::getExtension(gauge->getContentID()), gauge);
+        EXPECT_EQ(gauge->getContentID().getFile(), path("scene"));
+    }
+}
+
 TEST_F(ExtensionDataTest, FilesThatNameEachOtherAreLoaded)
 {
     {
