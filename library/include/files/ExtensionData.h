@@ -133,6 +133,7 @@ private:
     void addToParent();
     void createFromKey();
     void makePlaceholder();
+    void takeObject(QvObject& object);
     Qv::QvSmartPtr<QvObject> findDefinition(char const* path);
     void _onLoadingImplementation();
     void restoreQHLValues();

@@ -12,7 +12,9 @@
 #include "extensions/IExtension.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "objects/ExtensionTree.h"
+#include "objects/FindFreeID.h"
 #include "objects/QvContentPath.h"
+#include "objects/QvContentRegistry.h"
 #include "objects/QvVersioningRegistry.h"
 
 #include <exception>
@@ -200,11 +202,11 @@ void ExtensionData::pullContentID()
                     "ContentID will be regenerated.\n",
             m_name.c_str(), QvContentPath(m_extension.get(), nullptr).getPath().c_str(), filePath.c_str());
         m_contentID = QvContentID::createUnique();
-        m_extension->_setContentID(m_contentID);
     }
-    // A whole object of another file keeps its id.
-    if (!isStoredElsewhere() || !m_definitionID.isNull()) {
-        m_contentID.setFile(filePath);
+    m_contentID.setFile(filePath);
+    if (QvContentRegistry::getExtension(m_contentID) != m_extension.get()) {
+        // Another copy of what came from elsewhere may lie in this file already.
+        m_contentID = findFreeID(m_contentID);
         m_extension->_setContentID(m_contentID);
     }
 }

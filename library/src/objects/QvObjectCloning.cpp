@@ -6,6 +6,7 @@
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtensionFactory.h"
 #include "objects/ExtensionTree.h"
+#include "objects/FindFreeID.h"
 #include "objects/IObject.h"
 #include "objects/QvContentPath.h"
 #include "objects/QvContentRegistry.h"
@@ -88,7 +89,7 @@ Qv::QvSmartPtr<QvExtension> QvObject::_clone(QvContentID const& id, QvObject* ow
                                         : QvContentID::createUnique();
         // Children that came from other instances of the definition have the same place in it.
         if (root && isAtOrBelow(QvContentRegistry::getExtension(childID), root)) {
-            childID = _findFreeID(childID);
+            childID = findFreeID(childID);
         }
         child->_clone(childID, copy.get(), true, clones, filter, copyData, pathIDs);
     }

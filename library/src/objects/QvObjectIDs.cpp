@@ -2,6 +2,7 @@
 
 #include "InstanceRoot.h"
 #include "objects/ExtensionTree.h"
+#include "objects/FindFreeID.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
 
@@ -18,7 +19,7 @@ QvObject* _findInstanceRoot(QvExtension* extension)
     return nullptr;
 }
 
-QvContentID _findFreeID(QvContentID id)
+QvContentID findFreeID(QvContentID id)
 {
     while (QvContentRegistry::isRegistered(id)) {
         std::string const file = id.getFile();
@@ -54,7 +55,7 @@ void QvObject::_setContentID(QvContentID const& id)
             childID.setFile(getContentID().getFile());
             if (!(childID == child->getContentID())) {
                 // A file may hold several copies of an object that has a file of its own.
-                childID = _findFreeID(childID);
+                childID = findFreeID(childID);
             }
         } else if (root) {
             childID.setParentID(root->getContentID());

@@ -14,6 +14,7 @@
 #include "extensions/QvSmartInterface.h"
 #include "modules/Configuration.h"
 #include "objects/ExtensionTree.h"
+#include "objects/FindFreeID.h"
 #include "objects/IObject.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
@@ -465,7 +466,7 @@ void QvObject::_syncChildren(QvObject const* definition, Pool& pool, CloneMap& c
             // One that has moved elsewhere gives back the id of its place here.
             QvExtension* const moved = QvContentRegistry::getExtension(id);
             if (moved && QvContentRegistry::getExtension(root->getContentID()) == root) {
-                moved->_setContentID(_findFreeID(id));
+                moved->_setContentID(findFreeID(id));
             }
             // Its own children follow below.
             auto const isOriginal = [original](QvExtension const* extension) { return extension == original; };

@@ -177,16 +177,25 @@ TEST_F(ExtensionDataTest, ASceneHoldsManyCopiesOfTheObjectOfAFile)
         }
         ASSERT_TRUE(save(scene, path("scene")));
     }
+    auto const getGauge = [](QvExtension* group) { return child(child(group, 0), 0); };
+    QvContentID lastID;
+    {
+        auto const scene = load(path("scene"));
+        ASSERT_TRUE(scene);
+        EXPECT_EQ(scene->getAllErrors(true), "");
+        ASSERT_EQ(scene->getExtensionCount(), 4u);
+        for (std::size_t i = 0; i < 4; ++i) {
+            QvExtension* const gauge = getGauge(scene->getExtension(i));
+            EXPECT_TRUE(gauge->hasImplementation());
+            EXPECT_EQ(QvContentRegistry::getExtension(gauge->getContentID()), gauge);
+        }
+        lastID = getGauge(scene->getExtension(3))->getContentID();
+        scene->remove(scene->getExtension(0));
+        ASSERT_TRUE(save(scene, path("scene")));
+    }
     auto const scene = load(path("scene"));
     ASSERT_TRUE(scene);
-    EXPECT_EQ(scene->getAllErrors(true), "");
-    ASSERT_EQ(scene->getExtensionCount(), 4u);
-    for (std::size_t i = 0; i < 4; ++i) {
-        QvExtension* const gauge = child(child(scene->getExtension(i), 0), 0);
-        EXPECT_TRUE(gauge->hasImplementation());
-        EXPECT_EQ(QvContentRegistry::getExtension(gauge->getContentID()), gauge);
-        EXPECT_EQ(gauge->getContentID().getFile(), path("scene"));
-    }
+    EXPECT_EQ(getGauge(scene->getExtension(2))->getContentID(), lastID);
 }
 
 TEST_F(ExtensionDataTest, FilesThatNameEachOtherAreLoaded)
@@ -318,10 +327,13 @@ TEST_F(ExtensionDataTest, ExtensionsWithoutAnIdInTheirFileGetOne)
         tank->toObject()->add(make<Gauge>("Second").get());
         ASSERT_TRUE(save(tank, path("tank"), kJson));
     }
-    auto const tank =
-        loadText(change(path("tank"), {{R"("ContentID" : \{\s*"Ancestry")", R"("Unknown" : {"Ancestry")"}}));
+    std::string const text = change(path("tank"), {{R"("ContentID" : \{\s*"Ancestry")", R"("Unknown" : {"Ancestry")"}});
+    QvContentID const formerID = child(loadText(text).get(), 1)->getContentID();
+    auto const tank = loadText(text);
     ASSERT_TRUE(tank);
     ASSERT_EQ(tank->getExtensionCount(), 2u);
+    // Other processes read the same file.
+    EXPECT_EQ(tank->getExtension(1)->getContentID(), formerID);
     for (QvExtension* const extension :
         std::initializer_list<QvExtension*>{tank.get(), child(tank.get(), 0), child(tank.get(), 1)}) {
         EXPECT_TRUE(extension->hasImplementation());
