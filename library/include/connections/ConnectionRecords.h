@@ -1,10 +1,10 @@
 #pragma once
 
-namespace QvData {
+#include "Qv/AllSteps.h"
+#include "QvData/FieldArray.h"
+#include "QvData/Reference.h"
 
-class FieldArrayBase;
-
-} // namespace QvData
+#include <cstddef>
 
 /// What an extension does with all the connection records that it holds. Connections move values, whose observers may
 /// end the extension: false says that they have.
@@ -15,5 +15,23 @@ bool refreshRecords(QvData::FieldArrayBase& records);
 bool restoreRecords(QvData::FieldArrayBase& records);
 /// The records stay.
 void disconnectRecords(QvData::FieldArrayBase& records);
+
+/// Whoever hears of the new record finds it filled and in its place, and may change everything; it connects after that.
+/// False when the array is full.
+template <class Record, class Fill>
+bool insertRecord(QvData::FieldArray<Record>& records, std::size_t position, Fill const& fill)
+{
+    auto* const record = new Record(Qv::QvID(), nullptr);
+    fill(*record);
+    QvData::Reference<Record> const inserted(record);
+    Qv::AllSteps steps;
+    steps.run([&] { record->_edit([&] { steps.run([&] { records.give(record, position); }); }); });
+    bool const isRefused = inserted && !inserted->getParent();
+    if (isRefused) {
+        delete record;
+    }
+    steps.finish();
+    return !isRefused;
+}
 
 } // namespace QvContent

@@ -107,8 +107,6 @@ private:
     QvData::FieldBase* expose(FieldType const& type, Qv::QvID const& id, QvData::FieldBase* inner, std::size_t index);
     std::size_t removeExposed(FieldType const& type, Qv::QvID const& id);
     QvData::FieldBase* remap(QvData::FieldBase* exposed, std::vector<QvData::FieldBase*> const& inners, bool keepsType);
-    template <class Fill>
-    bool insertRecord(std::size_t position, Fill const& fill);
     std::vector<std::size_t> findRecords(QvData::FieldBase const& exposed) const;
     std::size_t findMapping(std::vector<std::size_t> const& places, FieldReference const& inner);
     std::vector<Mapping> collectMappings() const;

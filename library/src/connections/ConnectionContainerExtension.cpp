@@ -153,8 +153,9 @@ std::uint32_t ConnectionContainerExtension::create(QvData::FieldBase* source, Qv
         return kInvalidIndex;
     }
     auto const index = static_cast<std::uint32_t>(m_connections.size());
-    m_connections.add().set(source, sink, feedback);
-    return index;
+    bool const isInserted = insertRecord(
+        m_connections, index, [&](ConnectionContainerData& record) { record.set(source, sink, feedback); });
+    return isInserted ? index : kInvalidIndex;
 }
 
 bool ConnectionContainerExtension::destroy(std::size_t index)

@@ -280,24 +280,11 @@ std::size_t QvQHLInterface::removeExposed(FieldType const& type, Qv::QvID const&
 
 // Records
 
-/// Whoever hears of the new record finds it complete, and may change everything.
-template <class Fill>
-bool QvQHLInterface::insertRecord(std::size_t position, Fill const& fill)
-{
-    auto record = std::make_unique<ConnectionData>(Qv::QvID(), nullptr);
-    fill(*record);
-    ConnectionData* const given = record.release();
-    if (!m_connections.give(given, position)) {
-        delete given;
-        return false;
-    }
-    return true;
-}
-
 bool QvQHLInterface::_addConnection(FieldBase* source, FieldBase* sink)
 {
     return Qv::QvConnection::areFieldsCompatible(source, sink) &&
-           insertRecord(m_connections.size(), [&](ConnectionData& record) { record.set(source, sink, false); });
+           QvContent::insertRecord(
+               m_connections, m_connections.size(), [&](ConnectionData& record) { record.set(source, sink, false); });
 }
 
 void QvQHLInterface::_removeConnections(FieldBase* field)
@@ -343,7 +330,8 @@ bool QvQHLInterface::mapAdditionalField(FieldBase* exposed, FieldBase* inner, st
         return false;
     }
     std::size_t const position = index < places.size() ? places[index] : places.back() + 1;
-    return insertRecord(position, [&](ConnectionData& record) { record.set(exposed, inner, false); });
+    return QvContent::insertRecord(
+        m_connections, position, [&](ConnectionData& record) { record.set(exposed, inner, false); });
 }
 
 bool QvQHLInterface::mapAdditionalField(Qv::QvID const& id, FieldBase* inner, std::size_t index)
@@ -398,7 +386,7 @@ bool QvQHLInterface::mapAdditionalField(FieldBase* exposed, FieldReference const
         return false;
     }
     std::size_t const position = index < places.size() ? places[index] : m_connections.size();
-    return insertRecord(position, [&](ConnectionData& record) {
+    return QvContent::insertRecord(m_connections, position, [&](ConnectionData& record) {
         isInnerSource ? record.setSink(exposed) : record.setSource(exposed);
         End(record, isInnerSource).set(inner);
     });

@@ -12,9 +12,12 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <memory>
 #include <sstream>
+#include <stdexcept>
 #include <string>
+#include <utility>
 
 using QvContent::ConnectionContainerData;
 using QvContent::ConnectionContainerExtension;
@@ -65,6 +68,24 @@ protected:
 };
 
 } // namespace
+
+TEST_F(ConnectionContainerTest, ANewRecordIsCompleteWhenOthersHearOfIt)
+{
+    std::function<void()> hook = [] { throw std::runtime_error("Nobody can show this."); };
+    auto observer = m_connections.getConnections().addObserver([&](QvData::FieldBase const&) {
+        if (auto const call = std::exchange(hook, nullptr)) {
+            call();
+        }
+    });
+    EXPECT_THROW(m_connections.create(m_out.get(), m_in.get(), false), std::runtime_error);
+    EXPECT_TRUE(isConnected(*m_in));
+    EXPECT_TRUE(m_connections.destroy(0));
+
+    hook = [this] { m_out = nullptr; };
+    connect();
+    EXPECT_FALSE(isConnected(*m_in));
+    observer.destroy();
+}
 
 TEST_F(ConnectionContainerTest, ARecordKeepsItsFieldsConnected)
 {
