@@ -4,6 +4,7 @@
 #include "stations/DeviceConnection.h"
 #include "stations/DeviceMapping.h"
 
+#include <iosfwd>
 #include <utility>
 #include <vector>
 
@@ -25,6 +26,8 @@ public:
 
     void onActive() override;
     void onInactive() override;
+    /// Another process may have sent its state, with the fields of the connections that it has.
+    void onLoaded(std::istream& stream, int version) override;
     void onSynchronized(IExtension const& definition) override;
 
     int add(QvData::FieldBase* source, QvData::FieldBase* destination, QvData::FieldBase* modifier) override;

@@ -171,6 +171,11 @@ void DeviceMappingImplementation::onInactive()
     m_observers.clear();
 }
 
+void DeviceMappingImplementation::onLoaded(std::istream&, int)
+{
+    setDirty();
+}
+
 void DeviceMappingImplementation::onSynchronized(IExtension const&)
 {
     m_mappedDeviceExtension = static_cast<QvExtension*>(nullptr);

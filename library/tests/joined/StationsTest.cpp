@@ -174,6 +174,35 @@ TEST_F(JoinedStationsTest, WhoComesLaterTakesOverWhatTheOperatorsHaveAskedFor)
     });
 }
 
+TEST_F(JoinedStationsTest, WhoHasNoStickLeavesTheOthersTheirs)
+{
+    JoinedApplications::run(2, [&](JoinedApplications& processes) {
+        auto const cabin = Screen::create("Cabin");
+        processes.application().insertModule(cabin);
+        m_left->addModule(cabin);
+        addTo(processes.application());
+        if (processes.is(1)) {
+            processes.application().remove(m_stick.getExtension());
+        }
+        auto const runFrames = [&] {
+            for (int frames = 0; frames < 4; ++frames) {
+                processes.frame();
+            }
+        };
+        processes.joinAll(2);
+        processes.in(1, [&] { EXPECT_TRUE(QvRoleSeat::applyRole(m_driver.get(), m_left.get())); });
+        runFrames();
+        processes.in(0, [&] { EXPECT_EQ(move(0.5, false).first, 10); });
+        processes.in(1, [&] {
+            EXPECT_FALSE(m_mapping->m_connected.getValue());
+            processes.application().getApplicationContext().getControlPresetsManager()->renameDeviceMapping(
+                QvSmartInterface<DeviceMapping>(m_mapping.getExtension()), "Mapping");
+        });
+        runFrames();
+        processes.in(0, [&] { EXPECT_EQ(move(0.25, false).first, 5); });
+    });
+}
+
 TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
 {
     TemporaryFolder const dataStore;
