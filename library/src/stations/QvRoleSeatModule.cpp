@@ -70,8 +70,8 @@ public:
         if (!m_module.m_records.empty() && implementationAs<IRoleFeature>(extension)) {
             m_module.onFeatureAdded(extension);
         }
-        if (Device const device{extension}) {
-            m_module.onDeviceAdded(device);
+        if (implementationAs<IDevice>(extension)) {
+            m_module.onDeviceAdded(extension);
         }
     }
 
@@ -80,8 +80,8 @@ public:
         if (!m_module.m_records.empty() && implementationAs<IRoleFeature>(extension)) {
             m_module.onFeatureRemoved(extension);
         }
-        if (Device const device{extension}) {
-            m_module.onDeviceRemoved(device);
+        if (implementationAs<IDevice>(extension)) {
+            m_module.onDeviceRemoved(extension);
         }
     }
 
