@@ -533,6 +533,10 @@ FieldBase* FieldArray<T>::clone(Qv::QvID const& id, Container* parent) const
     }
     copy->resize(size());
     copyFieldsTo(copy.get());
+    // What somebody has put into the array beside its elements.
+    for (std::size_t i = size() + 1; i < m_children.size(); ++i) {
+        m_children[i]->clone(copy.get());
+    }
     _copyFieldInternalsTo(*copy, true);
     checkClone(*copy);
     return giveClone(std::move(copy), parent);

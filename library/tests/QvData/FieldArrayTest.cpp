@@ -202,6 +202,10 @@ TEST_F(FieldArrayTest, ClonesHaveElementsMetadataAndPrototypeOfTheirOwn)
     EXPECT_EQ(m_array.clone(&m_array), nullptr);
     EXPECT_TRUE(copy->resize(3));
     EXPECT_TRUE(copy->isEqual(m_array));
+
+    m_array.addField("note", Types::kStringType);
+    std::unique_ptr<FieldBase> const whole(m_array.clone(nullptr));
+    EXPECT_TRUE(whole->isEqual(m_array)) << "with what lies beside the elements";
 }
 
 TEST_F(FieldArrayTest, InitialisesFromAnotherArray)
