@@ -237,6 +237,7 @@ private:
     void announcePools() const;
     ObjectHandle loadMechanism(QvPlatform::File const& file, int wanted);
     void addToPool(QvPlatform::File const& file, ObjectHandle const& instance);
+    bool isPooled(QvPlatform::File const& file, InstanceKey const& key, PooledInstances instances) const;
     void moveInPool(QvPlatform::File const& file, InstanceKey const& key, PooledInstances from, PooledInstances to);
     std::vector<InstanceKey> getUnusedInstances(QvPlatform::File const& file, unsigned long count) const;
     void removeInstances(LoadedObjectsPool const& pool);

@@ -341,7 +341,11 @@ bool QvSimulationFileManagerImpl::enter(
     ++m_stateVersion;
     m_index->add(object, loadName);
     m_index->addRequest(object, requestId);
-    afterWalk([this, held = loaded.object] { m_application->add(held.get()); });
+    afterWalk([this, held = loaded.object] {
+        if (m_index->contains(*held)) { // It may be unloaded again by now.
+            m_application->add(held.get());
+        }
+    });
     if (object.getOwner() == m_application->getApplicationObject()->getObjectProxy() ||
         getApplicationContext().isProcessingUpdate()) {
         return true;
@@ -484,11 +488,15 @@ void QvSimulationFileManagerImpl::leaveApplication(QvObject& object)
     }
     LoadedObject const* const record = findRecord(&object);
     bool const isHidden = record && !record->active;
-    afterWalk([this, isHidden, leaving = Qv::QvSmartPtr<QvObject>(&object)] {
+    bool const isLater = getApplicationContext().isProcessingUpdate();
+    afterWalk([this, isHidden, isLater, leaving = Qv::QvSmartPtr<QvObject>(&object)] {
         if (isHidden) {
             m_application->getContentDispatcher()->unignoreExtension(leaving.get());
         }
         m_application->remove(leaving.get());
+        if (isLater && m_index->contains(*leaving)) { // It was loaded again meanwhile.
+            m_application->add(leaving.get());
+        }
     });
 }
 

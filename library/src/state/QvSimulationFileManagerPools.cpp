@@ -244,11 +244,24 @@ void QvSimulationFileManagerImpl::addToPool(QvPlatform::File const& file, Object
                 ++self->m_stateVersion;
             }
         });
-    m_pools[file].inactive[extension->getContentID().getRawIDAsWords()] = instance;
-    afterWalk([this, instance] {
-        m_application->add(instance.getExtension());
-        m_application->getContentDispatcher()->ignoreExtension(instance.getExtension(), true);
+    InstanceKey const key = extension->getContentID().getRawIDAsWords();
+    m_pools[file].inactive[key] = instance;
+    afterWalk([this, file, key, instance] {
+        // Hooks may have unloaded it by now, or activate it as soon as it is there.
+        if (isPooled(file, key, &LoadedObjectsPool::inactive)) {
+            m_application->add(instance.getExtension());
+        }
+        if (isPooled(file, key, &LoadedObjectsPool::inactive)) {
+            m_application->getContentDispatcher()->ignoreExtension(instance.getExtension(), true);
+        }
     });
+}
+
+bool QvSimulationFileManagerImpl::isPooled(
+    QvPlatform::File const& file, InstanceKey const& key, PooledInstances instances) const
+{
+    auto const pool = m_pools.find(file);
+    return pool != m_pools.end() && (pool->second.*instances).contains(key);
 }
 
 ObjectHandle QvSimulationFileManagerImpl::_activateObjectFromPool(QvPlatform::File const& file, std::string const& name,
@@ -330,7 +343,9 @@ bool QvSimulationFileManagerImpl::_deactivateObjectFromPool(QvPlatform::File con
     moveInPool(file, key, &LoadedObjectsPool::active, &LoadedObjectsPool::inactive);
     Qv::AllSteps steps;
     steps.run([&] { m_application->getContentDispatcher()->ignoreExtension(instance.getExtension(), true); });
-    steps.run([&] { instance->setName(kPoolObjectName); });
+    if (isPooled(file, key, &LoadedObjectsPool::inactive)) { // No hook has activated it again.
+        steps.run([&] { instance->setName(kPoolObjectName); });
+    }
     steps.finish();
     return true;
 }

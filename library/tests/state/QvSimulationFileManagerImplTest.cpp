@@ -41,17 +41,18 @@ public:
     {
         if (extension->toObject()) {
             m_objects.insert(extension);
+            act(onNextChange);
         }
     }
 
-    void onExtensionRemoved(QvExtension* extension) override { m_objects.erase(extension); }
-
-    void onUpdate(eApplicationMode) override
+    void onExtensionRemoved(QvExtension* extension) override
     {
-        if (auto const act = std::exchange(onNextUpdate, nullptr)) {
-            act();
+        if (m_objects.erase(extension) > 0) {
+            act(onNextChange);
         }
     }
+
+    void onUpdate(eApplicationMode) override { act(onNextUpdate); }
 
     std::set<std::string> getOffered() const
     {
@@ -63,8 +64,17 @@ public:
     }
 
     std::function<void()> onNextUpdate;
+    /// An object comes or goes.
+    std::function<void()> onNextChange;
 
 private:
+    static void act(std::function<void()>& next)
+    {
+        if (auto const action = std::exchange(next, nullptr)) {
+            action();
+        }
+    }
+
     std::set<QvExtension*> m_objects;
 };
 
@@ -186,6 +196,44 @@ TEST_F(FileManagerTest, ModulesMayLoadAndUnloadInTheirHooks)
     m_application->update();
     EXPECT_EQ(m_watcher->getOffered(), Names{"Crane"});
     EXPECT_EQ(crane->getOwner(), m_application->getApplicationObject()->getObjectProxy());
+}
+
+/// Objects enter and leave the application after the walk over the modules. Others may act before that.
+TEST_F(FileManagerTest, WhatIsAskedForBeforeAnObjectHasEnteredOrLeftCounts)
+{
+    auto const afterWalk = [&](std::function<void()> const& call) {
+        m_application->getApplicationContext().executeLater(call);
+    };
+    m_watcher->onNextUpdate = [&] {
+        afterWalk([&] {
+            EXPECT_TRUE(manager().unloadObject("Truck"));
+            EXPECT_EQ(manager().unloadPreLoadedObjects(m_files.truck, 1), 1u);
+        });
+        EXPECT_TRUE(load(m_files.truck));
+        EXPECT_EQ(manager().preLoadObjects(m_files.truck, 1).size(), 1u);
+    };
+    m_application->update();
+    EXPECT_EQ(m_application->getExtensionCount(), 0u);
+
+    load(m_files.truck);
+    m_watcher->onNextUpdate = [&] {
+        afterWalk([&] { EXPECT_TRUE(load(m_files.truck)); });
+        EXPECT_TRUE(manager().unloadObject("Truck"));
+    };
+    m_application->update();
+    EXPECT_EQ(m_application->getExtensionCount(), 1u);
+    EXPECT_EQ(m_watcher->getOffered(), (Names{"Truck"}));
+}
+
+TEST_F(FileManagerTest, AModuleMayUseAPooledObjectWhenItHearsOfIt)
+{
+    auto const use = [&] { EXPECT_TRUE(manager().activate(m_files.truck, "Crane", Matrix::kIdentity)); };
+    m_watcher->onNextChange = use;
+    manager().preLoadObjects(m_files.truck, 1);
+    EXPECT_EQ(m_watcher->getOffered(), (Names{"Crane"}));
+    m_watcher->onNextChange = use;
+    EXPECT_TRUE(manager().deactivate("Crane"));
+    EXPECT_EQ(m_watcher->getOffered(), (Names{"Crane"}));
 }
 
 TEST_F(FileManagerTest, AFailureOnTheWayLeavesNothingHalfDone)
