@@ -207,10 +207,15 @@ TEST(Replication, AValueArrivesWithItsFrame)
     Process const master([&] {
         Member member(eCommunicationModel::kMaster);
         Director const director(*member.application);
-        member.runUntil([&] {
+        auto const fillForNextFrame = [&] {
             visitTanks(*member.application, [&](std::string const&, Tank& tank) {
                 tank.level = static_cast<int>(member.application->getFrame()) + 1;
             });
+        };
+        // A slave that is there first sees the first frame too.
+        fillForNextFrame();
+        member.runUntil([&] {
+            fillForNextFrame();
             return isOver.isReached();
         });
     });
