@@ -186,12 +186,14 @@ void ConfigurationModule::doPreApplicationModeChangeAction(eApplicationMode, eAp
     _sendSynchronizationEvent();
 }
 
-bool ConfigurationModule::canApplicationModeChange(eApplicationMode, eApplicationMode)
+bool ConfigurationModule::canApplicationModeChange(eApplicationMode, eApplicationMode next)
 {
     if (!getApplication()->isMaster()) {
         return true;
     }
-    bool const isReady = _areConfigurationsSynchronized() && !mState->hasRequests();
+    // The slaves hear of requests in editing mode only: what differs from here can become the same nowhere else.
+    bool const isStartingEditing = next == eApplicationMode::kEditing && !mState->isEditing();
+    bool const isReady = (isStartingEditing || _areConfigurationsSynchronized()) && !mState->hasRequests();
     if (hasStatusesOfLostProcesses()) {
         // Nobody can say whose these are: all that are left are asked again.
         mStatuses.clear();

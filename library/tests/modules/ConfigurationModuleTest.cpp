@@ -110,6 +110,18 @@ TEST_F(ConfigurationModuleTest, TheModeChangesWhenAllProcessesHaveTheSameActive)
     EXPECT_TRUE(canChange());
 }
 
+TEST_F(ConfigurationModuleTest, EditingModeIsThereForWhatDiffersSinceTheSimulationStarted)
+{
+    m_application->update();
+    setProcessCount(2);
+    report("visual:1", false, false);
+    ASSERT_TRUE(canChange());
+    m_application->_setApplicationMode(eApplicationMode::kSimulating);
+    activate(m_night); // It has to wait, and the slaves do not hear of it.
+    EXPECT_TRUE(m_module->canApplicationModeChange(eApplicationMode::kSimulating, eApplicationMode::kEditing));
+    EXPECT_FALSE(m_module->canApplicationModeChange(eApplicationMode::kSimulating, eApplicationMode::kPlayback));
+}
+
 TEST_F(ConfigurationModuleTest, AProcessThatIsGoneStopsNoModeChange)
 {
     setProcessCount(3);
