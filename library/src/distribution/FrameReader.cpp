@@ -2,6 +2,7 @@
 
 #include "FixedRecord.h"
 #include "Qv/FlagGuard.h"
+#include "QvData/Container.h"
 #include "QvData/ExtensionField.h"
 #include "QvData/VectorBase.h"
 #include "QvPlatform/Log.h"
@@ -13,14 +14,15 @@
 #include "events/QvSimEvent.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/QvExtension.h"
+#include "extensions/QvInputOutputContainer.h"
 #include "monitoring/QvProfiler.h"
 
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <functional>
 #include <optional>
 #include <sstream>
+#include <unordered_map>
 #include <utility>
 
 namespace QvSim {
@@ -70,6 +72,17 @@ bool pointsAlreadyAt(FieldBase const& field, std::string_view record)
     auto const [first, second] = valueAt<std::array<std::uint64_t, 2>>(record, sizeof length + length);
     bool const isNull = first == 0 && second == 0;
     return pointer.getContentId().getRawIDAsWords() == std::pair(first, second) && (pointer.getValue() || isNull);
+}
+
+/// Tells at which place each field stands.
+void numberFields(FieldBase const& field, std::unordered_map<FieldBase const*, std::size_t>& places)
+{
+    places.emplace(&field, places.size());
+    if (field.getType() == QvData::Types::kContainerType) {
+        for (FieldBase const* const child : static_cast<QvData::Container const&>(field)) {
+            numberFields(*child, places);
+        }
+    }
 }
 
 } // namespace
@@ -256,7 +269,7 @@ void FrameReader::readFields(
         }
     }
     if (!extension.hasValues) {
-        collectValues(extension);
+        collectValues(extension, (*m_context.mExtensionHashMap)[key]);
     }
     for (FieldCache const& cache : extension.fields) {
         if (cache.value) {
@@ -363,27 +376,34 @@ bool FrameReader::learnField(DeserializationCache& extension, FieldCache& cache,
     return true;
 }
 
-void FrameReader::collectValues(DeserializationCache& extension)
+/// In the order in which the fields stand in the extension. That is mostly the order of the memory, too: what a change
+/// of one field reaches lies near what that of the next one reaches. And in every run the observers hear of the values
+/// in the same order.
+void FrameReader::collectValues(DeserializationCache& cache, QvExtension const* extension)
 {
-    std::vector<FieldCache*> caches;
-    extension.fixedSize = 0;
-    for (FieldCache& cache : extension.fields) {
-        cache.value = nullptr;
-        if (FixedRecord const* const value = FixedRecord::of(cache.type)) {
-            caches.push_back(&cache);
-            extension.fixedSize += cache.headerSize + value->size;
+    std::vector<FieldCache*> fields;
+    cache.fixedSize = 0;
+    for (FieldCache& field : cache.fields) {
+        field.value = nullptr;
+        if (FixedRecord const* const value = FixedRecord::of(field.type)) {
+            fields.push_back(&field);
+            cache.fixedSize += field.headerSize + value->size;
         }
     }
-    if (caches.size() != extension.fields.size()) {
-        extension.fixedSize = 0;
+    if (fields.size() != cache.fields.size()) {
+        cache.fixedSize = 0;
     }
-    std::ranges::sort(caches, std::less<FieldBase const*>(), &FieldCache::get);
-    extension.values.resize(caches.size());
-    for (std::size_t i = 0; i < caches.size(); ++i) {
-        caches[i]->value = &extension.values[i];
-        extension.values[i] = {caches[i]->get(), caches[i]->signature, 0, caches[i]->type};
+    std::unordered_map<FieldBase const*, std::size_t> places;
+    if (extension) {
+        numberFields(*extension->getFieldsContainer(), places);
     }
-    extension.hasValues = true;
+    std::ranges::stable_sort(fields, {}, [&](FieldCache const* field) { return places[field->get()]; });
+    cache.values.resize(fields.size());
+    for (std::size_t i = 0; i < fields.size(); ++i) {
+        fields[i]->value = &cache.values[i];
+        cache.values[i] = {fields[i]->get(), fields[i]->signature, 0, fields[i]->type};
+    }
+    cache.hasValues = true;
 }
 
 /// Takes the values of a fixed size from where they stand. False when another field stands there, or one is gone: the

@@ -86,7 +86,6 @@ private:
         QvExtension const* extension = nullptr;
         std::vector<FieldCache> fields;
         std::uint32_t lastFrame = 0;
-        /// In the order of the memory: what a change of one reaches lies near what that of the next one reaches.
         std::vector<FixedValue> values;
         /// False once one of the fields was looked for again.
         bool hasValues = false;
@@ -113,7 +112,7 @@ private:
     bool _deserializeBasicFieldInfoFast(
         DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes);
     bool learnField(DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes);
-    static void collectValues(DeserializationCache& extension);
+    static void collectValues(DeserializationCache& cache, QvExtension const* extension);
     bool applyValues(std::vector<FixedValue> const& values, std::string_view fields);
     bool _deserializeFullFieldInfo(Payload& bytes, QvSerializationUtils::FieldTreeReader& values, bool isChange);
     void readFullVectors(SlaveData const& frame);

@@ -5,8 +5,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
+#include <memory>
 #include <stdexcept>
+#include <string>
 #include <vector>
 
 using namespace QvData;
@@ -117,6 +120,30 @@ TEST_F(FrameReaderTest, ExtensionsComeAndGoBetweenTheOthers)
     addTo(m_master, "a");
     addTo(m_slave, "a");
     expectFollowing();
+}
+
+/// However the memory is laid out, runs with the same values go the same way.
+TEST_F(FrameReaderTest, ValuesArriveInTheOrderOfTheFields)
+{
+    QvExtension& source = m_master.add("pump");
+    QvExtension& target = m_slave.add("pump");
+    std::vector<int> received;
+    // Later fields lie at lower addresses as well as at higher ones.
+    std::vector<std::unique_ptr<FieldBase>> spare;
+    for (int i = 0; i < 40; ++i) {
+        spare.push_back(std::make_unique<Field<int>>("spare", nullptr));
+    }
+    for (int i = 0; i < 20; ++i) {
+        std::string const name = "flow" + std::to_string(i);
+        m_master.addFeeding(source, name.c_str(), Types::kIntegerType).setValue(i + 1);
+        spare.erase(spare.begin() + (i * 7) % spare.size());
+        m_slave.addFeeding(target, name.c_str(), Types::kIntegerType).addObserver([&, i](FieldBase const&) {
+            received.push_back(i);
+        });
+    }
+    exchange();
+    ASSERT_EQ(received.size(), 20u);
+    EXPECT_TRUE(std::is_sorted(received.begin(), received.end()));
 }
 
 /// What hears of a value may turn everything round.
