@@ -26,6 +26,8 @@ QvFactoryKey const kMaterialTableKey{
 QvFactoryKey const kMaterialSerializerKey{
     QvUuid(TypeUuids::kMaterialSerializer), "Internal", "MaterialSerializer", "QvDynamicsPlugin"};
 
+Qv::QvID const kMaterialTableFileID("Material table file");
+
 constexpr char kSetupEnding[] = ".qvc";
 constexpr char kCouldNotLoad[] = "Could not load file";
 constexpr char kUnableToSave[] = "Unable to save file";
@@ -80,7 +82,7 @@ void _collectFiles(QvExtension* extension, std::set<std::string>& fileNames)
         fileNames.insert(object->getDefinitionFileName().c_str());
     }
     if (extension->getCreationKey() == kMaterialTableKey) {
-        QvData::FieldBase const& field = extension->getParameter("Material table file");
+        QvData::FieldBase const& field = extension->getParameter(kMaterialTableFileID);
         std::string const fileName = field.isValid() ? field.getValue<Qv::QvString<512>>().c_str() : "";
         if (!fileName.empty()) {
             fileNames.insert(fileName);
