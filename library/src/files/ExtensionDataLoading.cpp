@@ -352,7 +352,10 @@ Qv::QvSmartPtr<QvObject> ExtensionData::findDefinition(char const* path)
                      "'%s', this definition will replace the previous one.\n",
             fileName.c_str(), path);
     }
-    needed.push_back(definition);
+    bool const isPartOfAnother = m_definitionID.isNull() && definition->getOwner();
+    if (!isPartOfAnother) {
+        needed.push_back(definition);
+    }
     mergeReferencedDefinitions(referencedDefinitions, needed);
     return definition;
 }

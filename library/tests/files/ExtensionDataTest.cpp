@@ -154,9 +154,11 @@ TEST_F(ExtensionDataTest, ScenesThatHoldTheObjectOfOneFileHaveOneEach)
     };
     ASSERT_TRUE(save(makeScene("a"), path("a")));
     auto const b = makeScene("b");
-    auto const a = load(path("a"));
-    ASSERT_TRUE(a);
-    for (QvExtension* const scene : std::initializer_list<QvExtension*>{a.get(), b.get()}) {
+    QvObjectSerializer a;
+    ASSERT_TRUE(a.load(path("a"), 0));
+    // Nothing keeps the one of the other scene when that goes.
+    EXPECT_TRUE(a.getReferencedDefinitions().empty());
+    for (QvExtension* const scene : std::initializer_list<QvExtension*>{a.getObject(), b.get()}) {
         ASSERT_EQ(scene->toObject()->getExtensionCount(), 1u);
         QvExtension* const tank = child(scene, 0);
         EXPECT_EQ(tank->getName(), scene->getName());
