@@ -5,6 +5,7 @@
 #include "QvPlatform/Log.h"
 #include "QvPlatform/LogFile.h"
 #include "QvPlatform/QvTimer.h"
+#include "TemporaryFolder.h"
 #include "events/EventManagerImplementation.h"
 #include "events/QvRuntimeError.h"
 
@@ -13,7 +14,6 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 #include <fstream>
 #include <string>
 #include <thread>
@@ -28,13 +28,11 @@ class QvErrorHandlerTest : public testing::Test
 {
 protected:
     QvErrorHandlerTest()
-        : m_folder(std::filesystem::temp_directory_path() / ("QvErrorHandlerTest" + std::to_string(getpid())))
-        , m_formerLevel(Qv::LogGetLevel())
+        : m_formerLevel(Qv::LogGetLevel())
     {
-        std::filesystem::create_directory(m_folder);
         Qv::LogSetLevel(Qv::eLogWarn);
         QvErrorHandler::sLogToConsole = false;
-        QvErrorHandler::setLogFile((m_folder / "log").string());
+        QvErrorHandler::setLogFile(m_folder.directory().file("log").toNativePath());
         QvErrorHandler::Register();
         QvSim::QvEventDispatcher::_enableExternalControl(true);
         QvErrorHandler::setEventManager(&m_manager);
@@ -55,7 +53,6 @@ protected:
         QvErrorHandler::sLogToConsole = true;
         QvErrorHandler::sDispatchToNetwork = true;
         Qv::LogSetLevel(m_formerLevel);
-        std::filesystem::remove_all(m_folder);
     }
 
     std::vector<std::string> published()
@@ -74,7 +71,7 @@ protected:
         return result;
     }
 
-    std::filesystem::path m_folder;
+    TemporaryFolder m_folder;
     Qv::eLogLevel m_formerLevel;
     QvSim::EventManagerImplementation m_manager;
     QvSim::EventListener m_listener;

@@ -5,7 +5,7 @@
 ///     fuzz NAME SECONDS [SEED FILE...]      random changes for that long, of the reader's own seeds and these
 ///     fuzz NAME 0 INPUT FILE...             these inputs as they are
 ///
-/// The input that ends the program lies in the file fuzz.input of the working folder.
+/// The input that ends the program lies in the file fuzz.PROCESS.input of the working folder.
 
 #include "FuzzTarget.h"
 #include "QvPlatform/Log.h"
@@ -22,6 +22,7 @@
 #include <random>
 #include <stdexcept>
 #include <sys/mman.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 /// Memory is taken for what an input holds, not for what it says. Who asks whether there is room gets no for an answer.
@@ -32,7 +33,8 @@ extern "C" char const* __asan_default_options()
 
 namespace {
 
-constexpr unsigned int kLongestRun = 20;
+/// Seconds of work, not of waiting for a busy machine.
+constexpr itimerval kLongestRun{{0, 0}, {20, 0}};
 constexpr std::size_t kLongestInput = 1 << 20;
 
 /// Errors are thrown, as while an application runs, or pass.
@@ -51,16 +53,16 @@ class CurrentInput
 public:
     CurrentInput()
     {
-        int const file = ::open("fuzz.input", O_RDWR | O_CREAT | O_TRUNC, 0644);
+        int const file = ::open(m_name.c_str(), O_RDWR | O_CREAT | O_TRUNC, 0644);
         if (file < 0 || ::ftruncate(file, kLongestInput) != 0) {
-            throw std::runtime_error("cannot write the file fuzz.input");
+            throw std::runtime_error("cannot write the file " + m_name);
         }
         m_memory = static_cast<char*>(::mmap(nullptr, kLongestInput, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0));
         m_file = file;
     }
 
     /// The run ended well.
-    ~CurrentInput() { ::unlink("fuzz.input"); }
+    ~CurrentInput() { ::unlink(m_name.c_str()); }
 
     void set(std::string const& input)
     {
@@ -70,6 +72,7 @@ public:
     }
 
 private:
+    std::string const m_name = "fuzz." + std::to_string(::getpid()) + ".input";
     int m_file;
     char* m_memory;
 };
@@ -86,7 +89,7 @@ public:
     bool read(std::string const& input)
     {
         m_current.set(input);
-        ::alarm(kLongestRun);
+        ::setitimer(ITIMER_PROF, &kLongestRun, nullptr);
         ++m_count;
         try {
             m_target.read(input);

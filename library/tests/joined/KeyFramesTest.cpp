@@ -111,8 +111,8 @@ TEST_F(JoinedKeyFramesTest, slaveSavesAndRestoresWhatTheMasterHas)
             manager.removeKeyFramesList(
                 "lessons", [&](auto error, auto const&) { isRemoved = error == KeyFrameManager::kNoError; }, 0);
         });
-        runUntil(processes, [&] { return list->getStatus() == KeyFrameList::kRemoved; });
-        processes.in(1, [&] { EXPECT_TRUE(isRemoved); });
+        runUntil(
+            processes, [&] { return list->getStatus() == KeyFrameList::kRemoved && (processes.is(0) || isRemoved); });
     });
 }
 
