@@ -1,8 +1,9 @@
-#include "QvData/Field.h"
 #include "QvPlatform/Log.h"
 #include "connections/ConnectionContainerExtension.h"
 #include "extensions/QvExtension.h"
+#include "extensions/QvExtensionFactory.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "extensions/RegisterType.h"
 #include "objects/QvObject.h"
 
 #include <benchmark/benchmark.h>
@@ -11,11 +12,10 @@
 #include <string>
 #include <vector>
 
-using QvData::Field;
+using QvContent::ConnectionContainerExtension;
 using QvSim::QvExtension;
 
-/// One Connections extension with thousands of records. One thing takes longer among more: elements that leave an array
-/// from its front (records, error texts) have the rest renamed.
+/// One Connections extension with thousands of records: the time per record must not grow with their number.
 namespace {
 
 /// Two extensions of an object with their outputs and inputs connected one by one.
@@ -42,6 +42,10 @@ public:
         }
     }
 
+    void clone() const { m_object->clone(); }
+
+    void instantiate() const { m_object->instantiate(); }
+
     void removeSinks() { m_object->remove(m_to.get()); }
 
     void addSinks() { m_object->add(m_to.get()); }
@@ -56,15 +60,24 @@ public:
     }
 
 private:
+    static Qv::QvSmartPtr<QvExtension> makeNode()
+    {
+        auto const& key = ConnectionContainerExtension::kFactoryKey;
+        if (!QvSim::QvExtensionFactory::isValid(key)) {
+            QvSim::registerType<QvExtension, ConnectionContainerExtension>(key);
+        }
+        return QvSim::QvExtensionFactory::create(key);
+    }
+
     Qv::QvSmartPtr<QvSim::QvObject> m_object{new QvSim::QvObject};
     Qv::QvSmartPtr<QvExtension> m_from{new QvExtension};
     Qv::QvSmartPtr<QvExtension> m_to{new QvExtension};
-    Qv::QvSmartPtr<QvExtension> m_node{new QvExtension};
+    Qv::QvSmartPtr<QvExtension> m_node = makeNode();
     std::vector<QvData::FieldBase*> m_sources;
     std::vector<QvData::FieldBase*> m_sinks;
 
 public:
-    QvContent::ConnectionContainerExtension& connections = *new QvContent::ConnectionContainerExtension(m_node.get());
+    ConnectionContainerExtension& connections = static_cast<ConnectionContainerExtension&>(*m_node->getIExtension());
 };
 
 template <class Step>
@@ -99,6 +112,18 @@ void destroyFirst(benchmark::State& state)
         });
 }
 
+void clone(benchmark::State& state)
+{
+    measure(
+        state, [](Records& records) { records.create(); }, [](Records& records) { records.clone(); });
+}
+
+void instantiate(benchmark::State& state)
+{
+    measure(
+        state, [](Records& records) { records.create(); }, [](Records& records) { records.instantiate(); });
+}
+
 /// Every record shows an error.
 void removeSinks(benchmark::State& state)
 {
@@ -130,6 +155,8 @@ void sizes(benchmark::internal::Benchmark* benchmark)
 
 BENCHMARK(create)->Apply(sizes);
 BENCHMARK(destroyFirst)->Apply(sizes);
+BENCHMARK(clone)->Apply(sizes);
+BENCHMARK(instantiate)->Apply(sizes);
 BENCHMARK(removeSinks)->Apply(sizes);
 BENCHMARK(returnSinks)->Apply(sizes);
 BENCHMARK(end)->Apply(sizes);

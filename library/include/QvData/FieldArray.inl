@@ -60,6 +60,7 @@ template <class T>
 FieldArray<T>::~FieldArray()
 {
     FieldArrayBase::_clearObservers();
+    updateNames();
     // The elements die in the order of their index. The last child goes without a shift of the others.
     std::reverse(m_children.begin(), m_children.end());
     // Who hears of their death finds an empty array.
@@ -155,7 +156,7 @@ T* FieldArray<T>::makeElement(Qv::QvID const& id)
 {
     T* const element = m_prototype ? implementation::cloneAs(*m_prototype, id, this).release() : new T(id, this);
     if (element) {
-        element->_setDeletable(false);
+        this->bindElement(*element);
         this->prepareElement(*element);
     }
     return element;
@@ -310,6 +311,9 @@ bool FieldArray<T>::place(T& element, std::size_t index)
 template <class T>
 bool FieldArray<T>::renumber(std::size_t first, std::size_t last)
 {
+    if (!mustRename(first, last)) {
+        return true;
+    }
     NotificationScope const scope(this);
     std::exception_ptr failure;
     for (std::size_t index = first; scope.goesOn(); index += first < last ? 1 : -1) {
@@ -382,6 +386,7 @@ template <class T>
 void FieldArray<T>::replaceElements(std::vector<std::unique_ptr<T>> elements)
 {
     NotificationScope const scope(this);
+    updateNames();
     for (std::size_t i = m_items.size(); scope.goesOn() && i-- > 0;) {
         if (i < m_items.size() && (i >= elements.size() || elements[i])) {
             std::size_t index = i;
@@ -397,7 +402,7 @@ void FieldArray<T>::replaceElements(std::vector<std::unique_ptr<T>> elements)
         if (!element->getID().isValid()) {
             nameByIndex(*element, index);
         }
-        element->_setDeletable(false);
+        bindElement(*element);
         m_items.insert(m_items.begin() + index, element);
         elements[i].release();
         this->_addField(element);

@@ -75,6 +75,9 @@ public:
     /// The observer hears of every element that comes, goes or moves, whatever the state of the owner.
     DelegateConnection addItemObserver(std::function<void(ItemEvent)> observer);
 
+    /// Where the element is, or size() when it is none of this array. Hardly ever looks through all.
+    std::size_t indexOf(FieldBase const& element) const;
+
     /// Takes as many elements as the source has, and merges those that are containers.
     void _mergeElements(Container const& source);
     /// Copies the array's own metadata and, when recursive, that of the elements that both have.
@@ -96,12 +99,18 @@ protected:
     bool tellItemObservers(eItemEventType type, FieldBase* element, std::size_t position);
 
     /// The decimal text of an index.
-    static Qv::QvID indexId(std::size_t index);
+    static Qv::QvID const& indexId(std::size_t index);
     /// Some array owns the field.
-    static bool isElement(FieldBase const& field);
-    // Only the array names and moves its elements: they are deletable during these operations.
+    static bool isElement(FieldBase const& field) { return field.m_isElement; }
+    /// From now on nobody else deletes, names or moves the child.
+    static void bindElement(FieldBase& child);
+    // The array does: elements are deletable during these operations.
     void nameByIndex(FieldBase& element, std::size_t index);
     bool adoptElement(FieldBase& element);
+    /// The elements from one index to the other need other names. When nobody would hear of them, they get them as soon
+    /// as somebody reads one, and the answer is false. Otherwise the range is the one to name at once.
+    bool mustRename(std::size_t& first, std::size_t& last);
+    void updateNames() const;
     /// Hands a child over to the caller before anybody hears of it, but for those who hear of the end of its
     /// connections. False when one of them took it away or destroyed the array.
     bool releaseElement(FieldBase& element, std::size_t index);
@@ -122,9 +131,18 @@ protected:
     FieldBase* m_removing = nullptr;
 
 private:
+    friend class FieldBase;
+
+    class Unlocked;
+
+    static constexpr std::size_t kNone = static_cast<std::size_t>(-1);
+
     /// Calls the function with each element of the source and the one that takes it.
     void takeElements(Container const& source, void (*take)(FieldBase const& from, FieldBase& to));
     bool takeComponents(FieldBase const& source);
+
+    /// The elements from this index on need other names.
+    mutable std::size_t m_firstOutdatedName = kNone;
 };
 
 extern template class Delegate<FieldArrayBase::ItemEvent>;

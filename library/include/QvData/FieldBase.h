@@ -103,7 +103,13 @@ public:
 
     // FieldBase.cpp: name and place
 
-    Qv::QvID const& getID() const { return m_id; }
+    Qv::QvID const& getID() const
+    {
+        if (m_isElement) {
+            updateElementNames();
+        }
+        return m_id;
+    }
 
     Types::DataTypeEnum getType() const { return m_dataType; }
 
@@ -148,12 +154,17 @@ public:
     DelegateConnection addObserver(std::function<void(FieldBase const&)> observer) const;
     /// Called when the name, parent, description, dimension or metadata changes, here or below.
     DelegateConnection addPropertyObserver(std::function<void(FieldBase const&)> observer) const;
+    /// The same for an observer that looks at nothing but the field's place in the tree: an element of an array that
+    /// only gets another index need not tell it.
+    DelegateConnection _addPlaceObserver(std::function<void(FieldBase const&)> observer) const;
     /// A change would reach somebody: lets a caller skip the work of building one.
     bool hasWatchers() const;
 
     void _notifyPropertyChangedToChildren(FieldBase const& source) const;
     /// Tells the property observers here, above and below of a new name or place.
     void _notifyPathChanged() const;
+    /// Somebody hears of new names of the fields below.
+    bool _tellsOfNamesBelow() const;
 
     // FieldBase.cpp: connections, and those who listen to their coming and going
 
@@ -231,6 +242,7 @@ protected:
 
 private:
     friend class Container;
+    friend class FieldArrayBase;
     friend class Proxy;
     friend class VectorBase;
     friend class VectorItemBase;
@@ -271,6 +283,9 @@ private:
     bool hasObservers() const;
     bool hasConnectedObservers() const;
     void onLastObserverRemoved() const;
+    bool hasNameObservers() const;
+    void setHasNameObserversBelow() const;
+    void updateElementNames() const;
     /// False when whoever heard of it has destroyed the field or its next parent, or has moved them.
     bool leaveParentFor(Container* next);
     void appendPathPrefix(std::string& path, std::size_t following) const;
@@ -280,10 +295,12 @@ private:
     void tellListeners(void (FieldListener::*operation)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection) const;
 
     mutable Qv::QvSmartPtr<RefCheck> m_refCheck;
-    /// Changed by setID() alone: the parent finds the field by it.
-    Qv::QvID m_id;
+    /// Changed by setID() alone: the parent finds the field by it. The elements of an array get theirs when somebody
+    /// asks.
+    mutable Qv::QvID m_id;
     std::uint32_t m_internalIdentifier = 0;
     Types::DataTypeEnum m_dataType;
+    bool m_isElement = false;
     Qv::QvPhysicalDimension::ePhysicalDimension m_physicalDimension = Qv::QvPhysicalDimension::kNone;
     std::string const* m_description;
     Container* m_parent = nullptr;
@@ -300,6 +317,9 @@ private:
     std::uint8_t m_flags = kApplicationModeIsEditing;
     mutable bool m_hasGaps = false;
     bool m_isDying = false;
+    // Once set, these two stay: they spare the search where nobody has ever followed a name.
+    mutable bool m_hadNameObservers = false;
+    mutable bool m_hadNameObserversBelow = false;
     mutable std::uint16_t m_walks = 0;
 };
 

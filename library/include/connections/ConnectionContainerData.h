@@ -3,9 +3,16 @@
 #include "QvData/FieldArray.h"
 #include "connections/ConnectionData.h"
 
+#include <cstddef>
 #include <memory>
+#include <unordered_map>
 
 namespace QvContent {
+
+class ConnectionContainerData;
+
+/// Records by the hash of their sinks.
+using SinkIndex = std::unordered_multimap<std::size_t, ConnectionContainerData const*>;
 
 /// The record that a Connections extension keeps: it leads from an output to an input or a parameter.
 class ConnectionContainerData : public ConnectionData
@@ -22,14 +29,20 @@ public:
     void _notifyChanged(QvData::FieldBase const& source) const override;
     void _notifyPropertyChangedToParents(QvData::FieldBase const& source) const override;
 
-    /// For an index of records by their sinks: the record clears the flag when it gets another sink, name or place and
+    /// Equal for records and fields with the same extension and path.
+    static std::size_t _hashSink(QvSim::QvExtension const* extension, std::string const& path);
+    /// For those who look a record up by its sink. The record leaves the index when it gets another sink or place and
     /// when it goes, whether its observers are called or not.
-    void _setIndexFlag(std::shared_ptr<bool> const& isValid) { m_isIndexValid = isValid; }
+    void _enterIndex(std::shared_ptr<SinkIndex> const& index);
+
+    bool _isInIndex() const { return m_index != nullptr; }
 
 private:
     void leaveIndex() const;
 
-    mutable std::shared_ptr<bool> m_isIndexValid;
+    mutable std::shared_ptr<SinkIndex> m_index;
+    /// Its key there.
+    std::size_t m_sinkHash = 0;
 };
 
 } // namespace QvContent

@@ -10,7 +10,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <unordered_map>
 
 namespace QvContent {
 
@@ -56,10 +55,8 @@ private:
 
     QvData::FieldArray<ConnectionContainerData> m_connections;
     Qv::QvSmartPtr<ConnectionHierarchyValidator> m_validator;
-    /// The first records of the array by the hash of their sinks. Valid until one of them clears the flag; those behind
-    /// join when somebody searches.
-    std::unordered_multimap<std::size_t, ConnectionContainerData const*> m_recordsBySink;
-    std::shared_ptr<bool> m_isIndexValid;
+    /// Records join it when somebody searches.
+    std::shared_ptr<SinkIndex> const m_recordsBySink = std::make_shared<SinkIndex>();
 };
 
 } // namespace QvContent

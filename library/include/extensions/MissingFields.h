@@ -38,7 +38,7 @@ public:
     /// For somebody whose field is just dying: calls the function once, when the field has left.
     [[nodiscard]] Waiter waitForEnd(std::function<void()> search);
 
-    /// A field has come or has another name. The tree reports it to its observers later.
+    /// A field has come. The tree reports it to its observers later.
     void _noteArrival() { m_hasArrivals = true; }
 
 private:
@@ -48,8 +48,9 @@ private:
     void onChanged(QvData::FieldBase const& changed);
 
     Qv::QvInputOutputContainer& m_fields;
-    /// Registered while somebody waits.
+    // Registered while somebody waits.
     QvData::DelegateConnection m_observer;
+    QvData::DelegateConnection m_nameObserver;
     bool m_hasArrivals = false;
     /// To be called after the next arrival.
     Waiters m_waiting;

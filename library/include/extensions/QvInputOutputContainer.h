@@ -43,7 +43,6 @@ public:
 
     QvSim::QvExtension* getOwnerExtension() const override;
     void _notifyChanged(QvData::FieldBase const& source) const override;
-    void _notifyPropertyChangedToParents(QvData::FieldBase const& source) const override;
     void _notifyLater(QvData::FieldBase const& field) const override;
 
     void _setExtensionIsAccumulatingNotifications(bool accumulating);

@@ -353,9 +353,13 @@ void Container::onChildRenamed(FieldBase& child, Qv::QvID const& formerName)
 
 void Container::dropChild(iterator position)
 {
+    FieldBase& child = **position;
     if (m_index) {
-        m_index->remove(**position);
+        m_index->remove(child);
     }
+    // An element that leaves keeps the name that it has now.
+    child.getID();
+    child.m_isElement = false;
     m_children.erase(position);
 }
 
@@ -396,6 +400,9 @@ void Container::adopt(FieldBase* field, iterator position)
     field->_setParentHasConnections(hasAny(kParentHasConnections) || _hasOutgoingConnections());
     field->_setExtensionIsAccumulatingNotifications(hasAny(kExtensionIsAccumulating));
     OwnerExtension::updateConnections(*field);
+    if (field->m_hadNameObservers || field->m_hadNameObserversBelow) {
+        setHasNameObserversBelow();
+    }
 
     countOutputs(*field, 1);
     if (hasAny(kParentHasObservers) || hasConnectedObservers()) {

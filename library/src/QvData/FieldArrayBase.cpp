@@ -2,6 +2,7 @@
 
 #include "ForEachChild.h"
 #include "OwnerExtension.h"
+#include "Qv/FindFromEnds.h"
 #include "Qv/QvEnumTable.h"
 #include "QvData/FieldInternal.h"
 #include "QvData/FieldVisitor.h"
@@ -9,8 +10,9 @@
 #include "QvPlatform/Log.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
-#include <deque>
+#include <cstdlib>
 #include <limits>
 #include <memory>
 #include <mutex>
@@ -21,8 +23,39 @@ namespace QvData {
 
 namespace {
 
+/// The names of elements. Every shifted element gets another one: they are made once, and found without a lock.
+struct IndexIds
+{
+    std::vector<Qv::QvID> ids;
+    /// Somebody may still look into it.
+    IndexIds const* former;
+};
+
+constinit std::atomic<IndexIds const*> sIndexIds = nullptr;
+
+/// As many as there are up to that index, and some more.
+IndexIds const& makeIndexIds(std::size_t index)
+{
+    static auto& mutex = *new std::mutex;
+    std::lock_guard const lock(mutex);
+    IndexIds const* const former = sIndexIds;
+    if (former && index < former->ids.size()) {
+        return *former;
+    }
+    auto* const more = new IndexIds{former ? former->ids : std::vector<Qv::QvID>(), former};
+    std::size_t const count = std::max<std::size_t>(64, index + index / 2 + 1);
+    more->ids.reserve(count);
+    while (more->ids.size() < count) {
+        more->ids.emplace_back(std::to_string(more->ids.size()));
+    }
+    sIndexIds.store(more, std::memory_order_release);
+    return *more;
+}
+
+} // namespace
+
 /// Lets the array rename or release one of its elements. Whoever hears of that may destroy it or take it away.
-class Unlocked : public NotificationScope
+class FieldArrayBase::Unlocked : public NotificationScope
 {
 public:
     Unlocked(FieldArrayBase const& array, FieldBase& element)
@@ -36,7 +69,7 @@ public:
     ~Unlocked()
     {
         if (goesOn() && m_element.getParent() == &m_array) {
-            m_element._setDeletable(false);
+            bindElement(m_element);
         }
     }
 
@@ -44,8 +77,6 @@ private:
     FieldArrayBase const& m_array;
     FieldBase& m_element;
 };
-
-} // namespace
 
 FieldArrayBase::FieldArrayBase(Qv::QvID const& id, Types::DataTypeEnum itemType, Container* parent)
     : Container(id, parent)
@@ -139,6 +170,18 @@ DelegateConnection FieldArrayBase::addItemObserver(std::function<void(ItemEvent)
     return m_itemDelegate.add(std::move(observer));
 }
 
+std::size_t FieldArrayBase::indexOf(FieldBase const& element) const
+{
+    // Its name may be outdated, but most elements stay where they are, or leave from an end.
+    std::size_t const named = std::strtoul(element.m_id.str(), nullptr, 10);
+    if (named < size() && &at(named) == &element) {
+        return named;
+    }
+    auto const child = Qv::findFromEnds(m_children.begin(), m_children.end(), &element);
+    auto const index = static_cast<std::size_t>(child - m_children.begin()) - 1;
+    return index < size() && &at(index) == &element ? index : size();
+}
+
 void FieldArrayBase::_copyFieldInternalsTo(FieldArrayBase& target, bool recursive) const
 {
     FieldInternal::copyFieldInternals(this, &target, false);
@@ -179,33 +222,47 @@ bool FieldArrayBase::tellItemObservers(eItemEventType type, FieldBase* element, 
     return scope.goesOn();
 }
 
-Qv::QvID FieldArrayBase::indexId(std::size_t index)
+Qv::QvID const& FieldArrayBase::indexId(std::size_t index)
 {
-    // Every shifted element is renamed: the texts are made once.
-    static auto& mutex = *new std::mutex;
-    static auto& ids = *new std::deque<Qv::QvID>;
-    std::lock_guard const lock(mutex);
-    while (ids.size() <= index) {
-        ids.emplace_back(std::to_string(ids.size()));
-    }
-    return ids[index];
+    IndexIds const* const known = sIndexIds.load(std::memory_order_acquire);
+    return (known && index < known->ids.size() ? *known : makeIndexIds(index)).ids[index];
 }
 
-bool FieldArrayBase::isElement(FieldBase const& field)
+void FieldArrayBase::bindElement(FieldBase& child)
 {
-    auto const* const array = dynamic_cast<FieldArrayBase const*>(field.getParent());
-    for (std::size_t i = 0; array && i < array->size(); ++i) {
-        if (&array->at(i) == &field) {
-            return true;
-        }
-    }
-    return false;
+    child._setDeletable(false);
+    child.m_isElement = true;
 }
 
 void FieldArrayBase::nameByIndex(FieldBase& element, std::size_t index)
 {
     Unlocked const unlocked(*this, element);
     element.setID(indexId(index));
+}
+
+bool FieldArrayBase::mustRename(std::size_t& first, std::size_t& last)
+{
+    std::size_t const lowest = std::min({first, last, m_firstOutdatedName});
+    if (!_tellsOfNamesBelow()) {
+        m_firstOutdatedName = lowest;
+        return false;
+    }
+    if (m_firstOutdatedName != kNone) {
+        // Those who listen now have not heard of the names before.
+        first = lowest;
+        last = size() - 1;
+        m_firstOutdatedName = kNone;
+    }
+    return true;
+}
+
+void FieldArrayBase::updateNames() const
+{
+    if (m_firstOutdatedName != kNone) {
+        for (std::size_t i = std::exchange(m_firstOutdatedName, kNone); i < size(); ++i) {
+            at(i).m_id = indexId(i);
+        }
+    }
 }
 
 bool FieldArrayBase::adoptElement(FieldBase& element)
@@ -215,7 +272,10 @@ bool FieldArrayBase::adoptElement(FieldBase& element)
     element._setDeletable(true);
     bool const adopted = element.setParent(this);
     if (scope.subjectLives()) {
-        element._setDeletable(wasDeletable && !adopted);
+        element._setDeletable(wasDeletable);
+        if (adopted) {
+            bindElement(element);
+        }
     }
     return adopted;
 }
@@ -225,6 +285,11 @@ bool FieldArrayBase::releaseElement(FieldBase& element, std::size_t index)
     // Somebody may have taken it out of the container behind the array's back.
     bool const isChild = element.getParent() == this;
     Unlocked const unlocked(*this, element);
+    // It leaves with the name that it has now; the others need not be named for that.
+    if (index >= m_firstOutdatedName) {
+        element.m_id = indexId(index);
+    }
+    element.m_isElement = false;
     return !isChild || (detach(&element, index + 1) && unlocked.goesOn());
 }
 
@@ -257,7 +322,9 @@ void FieldArrayBase::takeElements(Container const& source, void (*take)(FieldBas
         return;
     }
     forEachChild(source, *this, [&](FieldBase const& child, std::size_t index) {
-        FieldBase* const counterpart = findLike(child.getID(), index);
+        // The elements of another array stand at the same places: nobody needs to look at their names.
+        bool const isLike = isElement(child) && index <= size() && index < m_children.size();
+        FieldBase* const counterpart = isLike ? m_children[index] : findLike(child.getID(), index);
         if (counterpart && counterpart != &m_size) {
             take(child, *counterpart);
         }

@@ -5,6 +5,7 @@
 #include "Qv/QvConnectionBase.h"
 #include "QvData/Container.h"
 #include "QvData/Delegate.h"
+#include "QvData/FieldArrayBase.h"
 #include "QvData/FieldInternal.h"
 #include "QvData/FieldListener.h"
 #include "QvData/NotificationScope.h"
@@ -107,7 +108,7 @@ FieldBase::FieldBase(Qv::QvID const& id, Types::DataTypeEnum type, Container* pa
 }
 
 FieldBase::FieldBase(FieldBase const& other)
-    : FieldBase(other.m_id, other.m_dataType, nullptr)
+    : FieldBase(other.getID(), other.m_dataType, nullptr)
 {
     m_physicalDimension = other.m_physicalDimension;
     if (other.m_internal) {
@@ -221,7 +222,7 @@ std::string FieldBase::getPath() const
     if (!m_parent && getOwnerExtension()) {
         return path;
     }
-    char const* const name = m_id.str();
+    char const* const name = getID().str();
     if (m_parent) {
         m_parent->appendPathPrefix(path, std::strlen(name));
     }
@@ -237,7 +238,7 @@ void FieldBase::appendPathPrefix(std::string& path, std::size_t following) const
         path.reserve(following);
         return;
     }
-    char const* const name = m_id.str();
+    char const* const name = getID().str();
     std::size_t const length = std::strlen(name);
     if (m_parent) {
         m_parent->appendPathPrefix(path, length + 1 + following);
@@ -295,6 +296,14 @@ bool FieldBase::leaveParentFor(Container* next)
     NotificationScope const scope(this, next ? static_cast<FieldBase*>(next) : this);
     m_parent->_removeField(this);
     return scope.goesOn() && !m_parent && !(next && next->_isSelfOrBelow(*this));
+}
+
+void FieldBase::updateElementNames() const
+{
+    // One that has been read from a file is an element before it arrives.
+    if (m_parent) {
+        static_cast<FieldArrayBase const*>(m_parent)->updateNames();
+    }
 }
 
 void FieldBase::_notifyPathChanged() const
@@ -388,6 +397,41 @@ void FieldBase::onLastObserverRemoved() const
 }
 
 DelegateConnection FieldBase::addPropertyObserver(std::function<void(FieldBase const&)> observer) const
+{
+    if (isValid()) {
+        m_hadNameObservers = true;
+    }
+    if (m_parent) {
+        m_parent->setHasNameObserversBelow();
+    }
+    return _addPlaceObserver(std::move(observer));
+}
+
+void FieldBase::setHasNameObserversBelow() const
+{
+    for (FieldBase const* field = this; field && !field->m_hadNameObserversBelow; field = field->m_parent) {
+        field->m_hadNameObserversBelow = true;
+    }
+}
+
+bool FieldBase::_tellsOfNamesBelow() const
+{
+    if (m_hadNameObserversBelow) {
+        return true;
+    }
+    FieldBase const* field = this;
+    while (field && !field->hasNameObservers()) {
+        field = field->m_parent;
+    }
+    return field != nullptr;
+}
+
+bool FieldBase::hasNameObservers() const
+{
+    return m_hadNameObservers && m_propertyObservers && !m_propertyObservers->callsNobody();
+}
+
+DelegateConnection FieldBase::_addPlaceObserver(std::function<void(FieldBase const&)> observer) const
 {
     if (!isValid()) {
         return {};
@@ -544,7 +588,8 @@ void FieldBase::_addConnection(Qv::QvConnectionBase* connection)
         }
         tellListeners(&FieldListener::onIncomingConnectionAdded, connection);
     } else {
-        Qv::LogDebug("FieldBase::_addConnection: Field '%s' received a connection that is irrevelant!\n", m_id.str());
+        Qv::LogDebug(
+            "FieldBase::_addConnection: Field '%s' received a connection that is irrevelant!\n", getID().str());
     }
 }
 

@@ -78,7 +78,7 @@ template <class Archive>
 void FieldBase::serialize(Archive& archive, unsigned int version)
 {
     constexpr unsigned int firstVersionOfThisForm = 620150922;
-    Qv::QvID const formerName = m_id;
+    Qv::QvID const formerName = getID();
     archive& make_nvp("name", m_id);
     if (m_parent && !(m_id == formerName)) {
         m_parent->onChildRenamed(*this, formerName);

@@ -3,6 +3,9 @@
 #include "QvData/FieldArray.inl"
 #include "connections/ConnectionContainerExtension.h"
 
+#include <algorithm>
+#include <functional>
+
 template class QvData::FieldArray<QvContent::ConnectionData>;
 template class QvData::FieldArray<QvContent::ConnectionContainerData>;
 
@@ -51,12 +54,26 @@ void ConnectionContainerData::_notifyPropertyChangedToParents(QvData::FieldBase 
     ConnectionData::_notifyPropertyChangedToParents(source);
 }
 
+std::size_t ConnectionContainerData::_hashSink(QvSim::QvExtension const* extension, std::string const& path)
+{
+    return std::hash<std::string>()(path) * 31 + std::hash<QvSim::QvExtension const*>()(extension);
+}
+
+void ConnectionContainerData::_enterIndex(std::shared_ptr<SinkIndex> const& index)
+{
+    m_sinkHash = _hashSink(getSinkExtension(), m_sinkField.getValue());
+    index->emplace(m_sinkHash, this);
+    m_index = index;
+}
+
 void ConnectionContainerData::leaveIndex() const
 {
-    if (m_isIndexValid) {
-        *m_isIndexValid = false;
-        m_isIndexValid = nullptr;
+    if (!m_index) {
+        return;
     }
+    auto const [first, last] = m_index->equal_range(m_sinkHash);
+    m_index->erase(std::find_if(first, last, [this](auto const& entry) { return entry.second == this; }));
+    m_index = nullptr;
 }
 
 bool ConnectionContainerData::_canCreateConnection(QvData::FieldBase* source, QvData::FieldBase* sink) const

@@ -12,7 +12,6 @@
 #include "objects/QvObject.h"
 
 #include <algorithm>
-#include <functional>
 #include <string>
 
 namespace QvContent {
@@ -32,11 +31,6 @@ bool canHaveSize(QvData::FieldArrayBase& array, std::size_t size)
     unsigned int minimum = 0;
     unsigned int maximum = 0;
     return !array.getSizeField().getValidRange(minimum, maximum) || (size >= minimum && size <= maximum);
-}
-
-std::size_t hashSink(QvSim::QvExtension const* extension, std::string const& path)
-{
-    return std::hash<std::string>()(path) * 31 + std::hash<QvSim::QvExtension const*>()(extension);
 }
 
 } // namespace
@@ -115,16 +109,14 @@ void ConnectionContainerExtension::onLoaded(std::istream&, int)
     restoreRecords(m_connections);
 }
 
+/// New records stand behind the others.
 void ConnectionContainerExtension::updateIndex()
 {
-    if (!m_isIndexValid || !*m_isIndexValid || m_recordsBySink.size() > m_connections.size()) {
-        m_recordsBySink.clear();
-        m_isIndexValid = std::make_shared<bool>(true);
-    }
-    for (std::size_t i = m_recordsBySink.size(); i < m_connections.size(); ++i) {
-        ConnectionContainerData& record = m_connections[i];
-        m_recordsBySink.emplace(hashSink(record.getSinkExtension(), record["Sink Field"].toString()), &record);
-        record._setIndexFlag(m_isIndexValid);
+    for (std::size_t i = m_connections.size(); i > 0 && m_recordsBySink->size() < m_connections.size(); --i) {
+        ConnectionContainerData& record = m_connections[i - 1];
+        if (!record._isInIndex()) {
+            record._enterIndex(m_recordsBySink);
+        }
     }
 }
 
@@ -132,7 +124,8 @@ ConnectionContainerData const* ConnectionContainerExtension::findRecord(
     QvData::FieldBase const& source, QvData::FieldBase const& sink)
 {
     updateIndex();
-    auto const [first, last] = m_recordsBySink.equal_range(hashSink(sink.getOwnerExtension(), sink.getPath()));
+    auto const [first, last] =
+        m_recordsBySink->equal_range(ConnectionContainerData::_hashSink(sink.getOwnerExtension(), sink.getPath()));
     auto const found = std::find_if(first, last,
         [&](auto const& entry) { return entry.second->getSink() == &sink && entry.second->getSource() == &source; });
     return found != last ? found->second : nullptr;
@@ -146,8 +139,7 @@ std::uint32_t ConnectionContainerExtension::create(QvData::FieldBase* source, Qv
                          "feedback flag is different.\n",
                 source->getID().str(), sink->getID().str());
         }
-        auto const& records = m_connections.items();
-        return static_cast<std::uint32_t>(std::find(records.begin(), records.end(), record) - records.begin());
+        return static_cast<std::uint32_t>(m_connections.indexOf(*record));
     }
     if (!Qv::QvConnection::areFieldsCompatible(source, sink)) {
         return kInvalidIndex;

@@ -103,7 +103,7 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
     m_sourceExtension.enableStrongReference(true);
     m_sinkExtension.enableStrongReference(true);
     m_dataObserver = addObserver([this](FieldBase const& changed) { _onUpdateConnectionData(changed); });
-    m_propertyObserver = addPropertyObserver([this](FieldBase const&) { _onUpdateConnectionProperty(); });
+    m_propertyObserver = _addPlaceObserver([this](FieldBase const&) { _onUpdateConnectionProperty(); });
     m_errorObserver = m_error->addObserver([this](FieldBase const&) { _onErrorChanged(m_error->getValue()); });
     for (End* const end : {&m_source, &m_sink}) {
         end->field.setInvalidNotifier([this, end](FieldBase*) { onFieldDied(*end); });

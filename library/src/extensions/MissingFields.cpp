@@ -14,6 +14,7 @@ MissingFields::MissingFields(Qv::QvInputOutputContainer& fields)
 MissingFields::~MissingFields()
 {
     m_observer.destroy();
+    m_nameObserver.destroy();
 }
 
 MissingFields::Waiter MissingFields::wait(std::function<void()> search)
@@ -30,6 +31,7 @@ MissingFields::Waiter MissingFields::add(std::function<void()> search, Waiters& 
 {
     if (!m_observer.isRegistered()) {
         m_observer = m_fields.addObserver([this](QvData::FieldBase const& changed) { onChanged(changed); });
+        m_nameObserver = m_fields.addPropertyObserver([this](QvData::FieldBase const&) { _noteArrival(); });
     }
     if (waiters.size() == waiters.capacity()) {
         std::erase_if(waiters, [](auto const& waiter) { return waiter.expired(); });
@@ -52,6 +54,7 @@ void MissingFields::onChanged(QvData::FieldBase const& changed)
     }
     if (m_waiting.empty()) {
         std::exchange(m_observer, {}).destroy();
+        std::exchange(m_nameObserver, {}).destroy();
     }
     // What they find moves values, whose observers may end the extension and this with it.
     for (auto const& entry : due) {

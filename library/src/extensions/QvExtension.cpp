@@ -8,7 +8,6 @@
 #include "extensions/QvInputOutputContainer.h"
 #include "objects/QvContentRegistry.h"
 
-#include <cstdlib>
 #include <mutex>
 
 namespace QvSim {
@@ -403,8 +402,7 @@ QvData::FieldBase* QvExtension::_replaceError(
     if (!error) {
         return successor.empty() ? nullptr : appendText(errors, successor);
     }
-    // Elements are named by their index.
-    std::size_t const index = std::strtoul(error->getID().str(), nullptr, 10);
+    std::size_t const index = errors.indexOf(*error);
     if (successor.empty()) {
         errors.remove(index);
         return nullptr;

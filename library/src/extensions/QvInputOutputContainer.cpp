@@ -114,14 +114,6 @@ bool QvInputOutputContainer::_hasText(QvData::FieldArray<QvData::Field<std::stri
     return index->contains(text);
 }
 
-void QvInputOutputContainer::_notifyPropertyChangedToParents(FieldBase const& source) const
-{
-    if (m_missingFields) {
-        m_missingFields->_noteArrival();
-    }
-    Container::_notifyPropertyChangedToParents(source);
-}
-
 void QvInputOutputContainer::_notifyLater(FieldBase const& field) const
 {
     if (m_missingFields) {

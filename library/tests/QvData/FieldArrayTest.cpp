@@ -8,8 +8,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
+#include <iterator>
 #include <limits>
+#include <map>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -325,6 +328,45 @@ TEST_F(FieldArrayTest, WhoHearsOfAChangeCopiesTheNewElements)
         copies.clear();
         change(m_array);
         EXPECT_EQ(copies, std::vector<std::string>(6, values()));
+    }
+}
+
+/// Elements get their names late while nobody follows them. Somebody who does may join at any time.
+TEST(FieldArrayNamesTest, TheIndexIsTheNameWheneverSomebodyAsks)
+{
+    using Step = void (*)(Array&);
+    constexpr Step kSteps[] = {
+        [](Array& array) { array.insert(0); },
+        [](Array& array) { array.remove(0); },
+        [](Array& array) { array.move(0, array.size() - 1); },
+        [](Array& array) { array.move(array.size() - 1, 1); },
+        [](Array& array) {
+            Field<int>* const taken = array.take(1);
+            EXPECT_STREQ(taken->getID().str(), "1");
+            array.give(taken, array.size());
+        },
+    };
+    constexpr int kCount = std::size(kSteps);
+    for (int sequence = 0; sequence < kCount * kCount * kCount; ++sequence) {
+        for (int joinsAt = 0; joinsAt <= 3; ++joinsAt) {
+            SCOPED_TRACE(std::to_string(sequence) + " " + std::to_string(joinsAt));
+            Array array("array", nullptr);
+            array.resize(4);
+            std::map<FieldBase const*, std::string> names;
+            auto const note = [&](FieldBase const& field) { names[&field] = field.getID().str(); };
+            for (int step = 0, rest = sequence; step < 3; ++step, rest /= kCount) {
+                if (step == joinsAt) {
+                    std::for_each(array.items().begin(), array.items().end(), [&](auto const* item) { note(*item); });
+                    array.addPropertyObserver(note);
+                }
+                kSteps[rest % kCount](array);
+            }
+            for (std::size_t i = 0; i < array.size(); ++i) {
+                EXPECT_EQ(array.indexOf(array[i]), i);
+                EXPECT_TRUE(joinsAt == 3 || names[&array[i]] == std::to_string(i));
+                EXPECT_EQ(array[i].getPath(), "array." + std::to_string(i));
+            }
+        }
     }
 }
 
