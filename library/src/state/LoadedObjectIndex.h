@@ -48,6 +48,7 @@ public:
 
     /// The object is being unloaded. False when it was so before.
     bool startLeaving(QvObject const& object);
+    bool isLeaving(QvObject const& object) const { return m_entries.at(&object).isLeaving; }
 
 private:
     struct Entry

@@ -1,6 +1,7 @@
 // Loaded objects that the modules are offered, or not. The master decides.
 
 #include "FileManagerConstants.h"
+#include "LoadedObjectIndex.h"
 #include "Qv/DepthGuard.h"
 #include "QvPlatform/Log.h"
 #include "ReadPayload.h"
@@ -164,7 +165,9 @@ ObjectHandle QvSimulationFileManagerImpl::_activateObject(
 
 bool QvSimulationFileManagerImpl::_deactivateObject(std::string const& name)
 {
-    if (LoadedObject* const record = _getLoadedObject(name)) {
+    LoadedObject* const record = _getLoadedObject(name);
+    // One that leaves would still be hidden when it is loaded again.
+    if (record && !m_index->isLeaving(*record->object)) {
         if (!record->active) {
             Qv::LogWarn(
                 "QvSimulationFileManager: Unable to deactivate object '%s'. The object is not active.\n", name.c_str());

@@ -161,8 +161,11 @@ TEST_F(FileManagerTest, AnObjectThatIsStillHeldIsTakenAgain)
 {
     Qv::QvSmartPtr<QvObject> const truck = load(m_files.truck, "Crane");
     Matrix const place = QvMath::Transformation::createTranslationT(1.0, 2.0, 3.0);
+    // Nobody hides it for later while it leaves.
+    m_watcher->onNextChange = [&] { EXPECT_FALSE(manager().deactivate("Crane")); };
     EXPECT_TRUE(manager().unloadObject("Crane"));
     EXPECT_EQ(manager().loadObject(m_files.truck, "Crane", place), truck);
+    EXPECT_EQ(m_watcher->getOffered(), Names{"Crane"});
     EXPECT_EQ(implementationAs<IMobile>(truck.get())->getWorldTransformField().getValue(), place);
 
     // It is in use under another name, or the file holds something else, or it belongs to somebody else.
