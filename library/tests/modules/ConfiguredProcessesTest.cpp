@@ -189,6 +189,15 @@ TEST(ConfiguredProcessesTest, ASlaveKnowsWhatAConfigurationSwitches)
         switchTo("Day", true, kDay);
         switchTo("Shift", true, kDay | kConflict);
         EXPECT_FALSE(member.configuration("Shift").getActivatedField().getValue());
+        switchTo("Shift", false, kDay);
+
+        // What is asked for while the application simulates is done when it is back in editing mode.
+        member.changeMode(eApplicationMode::kSimulating);
+        member.configuration("Day").getActivateField() = false;
+        member.runUntil([] { return true; });
+        EXPECT_EQ(*slaveHas, kDay);
+        member.changeMode(eApplicationMode::kEditing);
+        member.runUntil([&] { return *slaveHas == 0; });
         isOver.reach();
     });
     Process const slave([&] {
