@@ -212,7 +212,7 @@ void ReplicationRules::onApplicationModeChange(eApplicationMode previous, eAppli
         return;
     }
     bool const starts = previous == eApplicationMode::kEditing && next == eApplicationMode::kSimulating;
-    bool const ends = previous == eApplicationMode::kSimulating && next == eApplicationMode::kEditing;
+    bool const ends = next == eApplicationMode::kEditing;
     for (auto const& [extension, fields] : mMetadataFields) {
         for (auto const& field : fields) {
             if (field && starts) {

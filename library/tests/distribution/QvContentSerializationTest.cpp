@@ -173,8 +173,14 @@ TEST_F(QvContentSerializationTest, MarkedInputsAreSentWhileEditing)
     EXPECT_EQ(countSentFields(), 1);
     master.onApplicationModeChange(eApplicationMode::kEditing, eApplicationMode::kPlayback);
     EXPECT_EQ(countSentFields(), 1);
+    master.onApplicationModeChange(eApplicationMode::kPlayback, eApplicationMode::kEditing);
     master.onApplicationModeChange(eApplicationMode::kEditing, eApplicationMode::kSimulating);
     EXPECT_EQ(countSentFields(), 0);
+    // Back by way of what was recorded.
+    master.onApplicationModeChange(eApplicationMode::kSimulating, eApplicationMode::kPlayback);
+    master.onApplicationModeChange(eApplicationMode::kPlayback, eApplicationMode::kEditing);
+    EXPECT_EQ(countSentFields(), 1);
+    master.onApplicationModeChange(eApplicationMode::kEditing, eApplicationMode::kSimulating);
     // One that also feeds another field is wanted twice.
     auto* const connection = m_sides[0].connect(marked);
     EXPECT_EQ(countSentFields(), 1);
