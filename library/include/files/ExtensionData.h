@@ -133,7 +133,7 @@ private:
     void addToParent();
     void createFromKey();
     void makePlaceholder();
-    void takeObject(QvObject& object);
+    void takeObject(QvObject& object, char const* path);
     Qv::QvSmartPtr<QvObject> findDefinition(char const* path);
     void _onLoadingImplementation();
     void restoreQHLValues();

@@ -16,8 +16,8 @@
 #include "files/ApplicationConfigSerializer.h"
 #include "files/IObsolete.h"
 #include "files/QvObjectSerializer.h"
+#include "objects/DerivedIDs.h"
 #include "objects/ExtensionTree.h"
-#include "objects/FindFreeID.h"
 #include "objects/QvContentPath.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvVersioningRegistry.h"
@@ -142,21 +142,6 @@ void removeObsoleteErrors(QvExtension& extension)
     }
 }
 
-std::string toText(QvContentID const& id)
-{
-    std::ostringstream text;
-    text << id.getIdentifier();
-    return text.str();
-}
-
-/// The id of something in the extension with the given id, the same in every process.
-QvContentID deriveID(QvContentID const& owner, std::string const& name, std::string const& file)
-{
-    QvContentID id = QvContentID::createFromUuid(QvUuid::createFromName(toText(owner) + '/' + name));
-    id.setFile(file);
-    return findFreeID(id);
-}
-
 /// Null when the file holds none. The definitions are those of other files that the object needs.
 Qv::QvSmartPtr<QvObject> loadObject(std::string const& fileName, ExtensionData::Definitions& definitions)
 {
@@ -213,7 +198,9 @@ void ExtensionData::_createExtension(char const* path)
 {
     if (m_contentID.isNull()) {
         // A document may lack it. Extensions that shared the null id would pass for one.
-        m_contentID = deriveID(m_parent ? m_parent->m_contentID : QvContentID(), m_name, path);
+        QvContentID owner = m_parent ? m_parent->m_contentID : QvContentID();
+        owner.setFile(path);
+        m_contentID = makePartID(owner, m_name);
     }
     if (isStoredElsewhere()) {
         _loadFromDefinition(path);
@@ -299,7 +286,7 @@ void ExtensionData::_loadFromDefinition(char const* path)
         // Among its own fields may be some that it had from the definition.
         m_fields->copyFieldsTo(m_extension->getFieldsContainer());
     } else if (m_definitionID.isNull()) {
-        takeObject(*definition);
+        takeObject(*definition, path);
     } else {
         m_definitionID = definition->getContentID();
         m_extension = definition->instantiate(m_contentID);
@@ -310,22 +297,15 @@ void ExtensionData::_loadFromDefinition(char const* path)
 }
 
 /// Takes the whole object of another file, of which this file may hold several copies.
-void ExtensionData::takeObject(QvObject& object)
+void ExtensionData::takeObject(QvObject& object, char const* path)
 {
+    bool const isCopy = !(m_contentID.getIdentifier() == object.getContentID().getIdentifier());
     // It may be in memory already, as a part of another one.
     m_extension = object.getOwner() ? object._cloneImplementation({}, true) : Qv::QvSmartPtr<QvObject>(&object);
-    if (!m_extension || m_contentID.getIdentifier() == object.getContentID().getIdentifier()) {
-        return;
+    if (m_extension && isCopy) {
+        bindContentID(path);
+        setPartIDs(*m_extension->toObject());
     }
-    // What lies in a copy has the same ids whenever this file is read, whatever becomes of the other copies.
-    auto const bind = [this](QvExtension* part) {
-        QvContentID const& id = part->getContentID();
-        if (id.getAncestors().empty()) {
-            part->_setContentID(deriveID(m_contentID, toText(id), id.getFile()));
-        }
-        return true;
-    };
-    visitChildren(m_extension.get(), bind, false);
 }
 
 /// The object behind the reference, from memory or from its file.

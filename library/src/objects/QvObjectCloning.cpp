@@ -5,8 +5,8 @@
 #include "extensions/IApplicationInternal.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtensionFactory.h"
+#include "objects/DerivedIDs.h"
 #include "objects/ExtensionTree.h"
-#include "objects/FindFreeID.h"
 #include "objects/IObject.h"
 #include "objects/QvContentPath.h"
 #include "objects/QvContentRegistry.h"
@@ -86,7 +86,7 @@ Qv::QvSmartPtr<QvExtension> QvObject::_clone(QvContentID const& id, QvObject* ow
         }
         QvContentID childID = root ? QvContentID::createFromParentInstance(root->getContentID(), child->getContentID())
                               : pathIDs ? idFromPath(*child)
-                                        : QvContentID::createUnique();
+                                        : makePartID(copy->getContentID(), child->getName());
         // Children that came from other instances of the definition have the same place in it.
         if (root && isAtOrBelow(QvContentRegistry::getExtension(childID), root)) {
             childID = findFreeID(childID);

@@ -1,10 +1,12 @@
 // Which copies belong to which originals, and the ids of the children, which follow that of their object.
 
 #include "InstanceRoot.h"
+#include "objects/DerivedIDs.h"
 #include "objects/ExtensionTree.h"
-#include "objects/FindFreeID.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
+
+#include <sstream>
 
 namespace QvSim {
 
@@ -27,6 +29,26 @@ QvContentID findFreeID(QvContentID id)
         id.setFile(file);
     }
     return id;
+}
+
+QvContentID makePartID(QvContentID const& copy, std::string const& name)
+{
+    std::ostringstream text;
+    text << copy.getIdentifier() << '/' << name;
+    QvContentID id = QvContentID::createFromUuid(QvUuid::createFromName(text.str()));
+    id.setFile(copy.getFile());
+    return findFreeID(id);
+}
+
+void setPartIDs(QvObject& copy)
+{
+    auto const setID = [](QvExtension* part) {
+        if (part->getContentID().getAncestors().empty()) {
+            part->_setContentID(makePartID(part->getOwner()->getContentID(), part->getName()));
+        }
+        return true;
+    };
+    visitChildren(&copy, setID, false);
 }
 
 bool _isCopyAbove(QvExtension const* extension, QvExtension const* original, QvExtension::CloneMap const& clones)

@@ -170,6 +170,8 @@ TEST_F(ExtensionDataTest, ScenesThatHoldTheObjectOfOneFileHaveOneEach)
 TEST_F(ExtensionDataTest, ASceneHoldsManyCopiesOfTheObjectOfAFile)
 {
     ASSERT_TRUE(save(makeTank("Tank"), path("tank")));
+    auto const getGauge = [](QvExtension* group) { return child(child(group, 0), 0); };
+    std::vector<QvContentID> ids;
     {
         auto const scene = make<Tank>("Scene");
         auto const group = make<Tank>("Group");
@@ -178,9 +180,10 @@ TEST_F(ExtensionDataTest, ASceneHoldsManyCopiesOfTheObjectOfAFile)
             scene->toObject()->add(group->clone().get());
         }
         ASSERT_TRUE(save(scene, path("scene")));
+        for (std::size_t i = 0; i < 4; ++i) {
+            ids.push_back(getGauge(child(scene.get(), i))->getContentID());
+        }
     }
-    auto const getGauge = [](QvExtension* group) { return child(child(group, 0), 0); };
-    QvContentID lastID;
     {
         auto const scene = load(path("scene"));
         ASSERT_TRUE(scene);
@@ -189,15 +192,14 @@ TEST_F(ExtensionDataTest, ASceneHoldsManyCopiesOfTheObjectOfAFile)
         for (std::size_t i = 0; i < 4; ++i) {
             QvExtension* const gauge = getGauge(scene->getExtension(i));
             EXPECT_TRUE(gauge->hasImplementation());
-            EXPECT_EQ(QvContentRegistry::getExtension(gauge->getContentID()), gauge);
+            EXPECT_EQ(QvContentRegistry::getExtension(ids[i]), gauge);
         }
-        lastID = getGauge(scene->getExtension(3))->getContentID();
         scene->remove(scene->getExtension(0));
         ASSERT_TRUE(save(scene, path("scene")));
     }
     auto const scene = load(path("scene"));
     ASSERT_TRUE(scene);
-    EXPECT_EQ(getGauge(scene->getExtension(2))->getContentID(), lastID);
+    EXPECT_EQ(getGauge(scene->getExtension(2))->getContentID(), ids[3]);
 }
 
 TEST_F(ExtensionDataTest, FilesThatNameEachOtherAreLoaded)
