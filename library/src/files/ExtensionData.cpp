@@ -203,10 +203,8 @@ void ExtensionData::pullContentID()
             m_name.c_str(), QvContentPath(m_extension.get(), nullptr).getPath().c_str(), filePath.c_str());
         m_contentID = QvContentID::createUnique();
     }
-    // A whole object of another file keeps its id.
-    if (!isStoredElsewhere() || !m_definitionID.isNull()) {
-        m_contentID.setFile(filePath);
-    }
+    // Also that of a whole object from another file: it has this id when the file is read.
+    m_contentID.setFile(filePath);
     if (QvContentRegistry::getExtension(m_contentID) != m_extension.get()) {
         // Another copy of what came from elsewhere may lie in this file already.
         m_contentID = findFreeID(m_contentID);

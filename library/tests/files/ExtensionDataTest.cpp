@@ -167,6 +167,22 @@ TEST_F(ExtensionDataTest, ScenesThatHoldTheObjectOfOneFileHaveOneEach)
     }
 }
 
+TEST_F(ExtensionDataTest, AnObjectThatASceneTookInLaterHasTheSameIdWhenTheSceneIsRead)
+{
+    ASSERT_TRUE(save(makeTank("Tank"), path("tank")));
+    QvContentID savedID;
+    {
+        auto const scene = make<Tank>("Scene");
+        ASSERT_TRUE(save(scene, path("scene")));
+        scene->toObject()->add(load(path("tank")).get());
+        ASSERT_TRUE(save(scene, path("scene")));
+        savedID = child(scene.get(), 0)->getContentID();
+    }
+    auto const scene = load(path("scene"));
+    ASSERT_TRUE(scene);
+    EXPECT_EQ(child(scene.get(), 0)->getContentID(), savedID);
+}
+
 TEST_F(ExtensionDataTest, ASceneHoldsManyCopiesOfTheObjectOfAFile)
 {
     ASSERT_TRUE(save(makeTank("Tank"), path("tank")));
