@@ -1,5 +1,6 @@
 #include "application/ApplicationModeManager.h"
 
+#include "QvPlatform/Clock.h"
 #include "TestApplication.h"
 #include "events/EventManagerInternal.h"
 #include "monitoring/SystemProcessesMonitor.h"
@@ -55,6 +56,8 @@ protected:
         return m_application->getApplicationMode();
     }
 
+    /// Or the monitor would look for the other process itself, and not find it.
+    QvPlatform::ManualClock const m_stoppedClock;
     TestApplication m_application;
     QvSim::SystemProcessesMonitor* m_monitor = nullptr;
 };

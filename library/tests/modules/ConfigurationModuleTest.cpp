@@ -2,6 +2,7 @@
 
 #include "../events/InMemoryNetwork.h"
 #include "ConfiguredApplication.h"
+#include "QvPlatform/Clock.h"
 #include "QvPlatform/Process.h"
 #include "application/ApplicationObject.h"
 #include "events/EventManagerInternal.h"
@@ -78,6 +79,8 @@ protected:
         return sent;
     }
 
+    /// Or the monitor would look for the other processes itself, and not find them.
+    QvPlatform::ManualClock const m_stoppedClock;
     InMemoryNetwork m_network;
     QvSim::SystemProcessesMonitor* m_monitor = nullptr;
     QvContent::ConfigurationModule* m_module = nullptr;

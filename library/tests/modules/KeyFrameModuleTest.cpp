@@ -16,6 +16,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <ctime>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -380,11 +381,11 @@ TEST_F(KeyFrameModuleTest, tellsWhoeverWaitsForAnAnswerThatNeverComes)
     std::vector<int> errors;
     auto const note = [&](auto error, auto const&) { errors.push_back(error); };
     // Nobody answers for a list that does not exist.
+    std::time_t const start = std::time(nullptr);
     manager().removeKeyFramesList("missing", note, 1);
-    runFrames(3);
-    EXPECT_TRUE(errors.empty());
     runUntil([&] { return !errors.empty(); });
     EXPECT_THAT(errors, ElementsAre(KeyFrameManager::kTimeout));
+    EXPECT_GT(std::time(nullptr), start + 1);
 }
 
 TEST_F(KeyFrameModuleTest, touchesNothingOutsideItsOwnFiles)
@@ -411,8 +412,8 @@ TEST_F(KeyFrameModuleTest, touchesNothingOutsideItsOwnFiles)
     manager().setGlobalPath(folder.directory().toNativePath());
     save(open("lessons", true, diary), *diary);
     manager().removeKeyFramesList("lessons");
-    nextEntries(*diary);
-    runFrames(2);
+    // The answer comes before the files go.
+    runUntil([&] { return folderOf("lessons").files().size() == 1; });
     EXPECT_THAT(folderOf("lessons").files(), ElementsAre(kept));
 }
 
