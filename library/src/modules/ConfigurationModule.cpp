@@ -298,11 +298,9 @@ bool ConfigurationModule::isSynchronized(
         return false;
     }
     Status const expected = statusOf(*configuration);
-    // "Activate" reaches the others in editing mode only, and until then nobody does what it asks for.
-    bool const hasToAgree = getApplication()->getApplicationMode() == eApplicationMode::kEditing;
     bool areSame = true;
     for (auto const& [process, status] : statuses) {
-        if (status.second != expected.second || (hasToAgree && status.first != expected.first)) {
+        if (status != expected) {
             areSame = false;
             Qv::LogDebug("ConfigurationModule::_areConfigurationsSynchronized() : Configuration <%s> is not "
                          "synchronized on process <%s>. Actual = <%s, %s>, Expected = <%s, %s>.\n",

@@ -16,10 +16,10 @@
 #include <unistd.h>
 
 #include <chrono>
-#include <ctime>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
