@@ -214,8 +214,11 @@ void FrameReader::refreshCaches()
     m_unknownProducers.clear();
     m_context.forgetLostVectors();
     for (auto& [key, cache] : mDeserializationCaches) {
-        QvExtension const* const extension = (*m_context.mExtensionHashMap)[key];
+        QvExtension* const extension = (*m_context.mExtensionHashMap)[key];
         bool const isOther = std::exchange(cache.extension, extension) != extension;
+        if (isOther) {
+            cache.waiter = nullptr;
+        }
         for (FieldCache& field : cache.fields) {
             if (isOther || !field.get()) {
                 field.forget();
@@ -371,9 +374,23 @@ bool FrameReader::learnField(DeserializationCache& extension, FieldCache& cache,
     cache.type = static_cast<DataTypeEnum>(m_header.type);
     bool const isMissing = !field.isValid() || (FixedRecord::of(cache.type) && field.getType() != cache.type);
     cache.watch(isMissing ? nullptr : &field);
+    if (isMissing) {
+        waitForFields(extension);
+    }
     cache.headerSize = static_cast<std::uint32_t>(header.size() - bytes.getBlock().size());
     cache.signature = signatureBefore(header, cache.headerSize);
     return true;
+}
+
+/// They may come later than the first frame that has them.
+void FrameReader::waitForFields(DeserializationCache& extension)
+{
+    if (extension.extension && !extension.waiter) {
+        extension.waiter = extension.extension->getFieldsContainer()->getMissingFields().wait([this, &extension] {
+            extension.waiter = nullptr;
+            onContentChanged();
+        });
+    }
 }
 
 /// In the order in which the fields stand in the extension. That is mostly the order of the memory, too: what a change

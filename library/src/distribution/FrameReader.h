@@ -6,6 +6,7 @@
 #include "FrameStatistics.h"
 #include "Qv/ByteReader.h"
 #include "WatchedField.h"
+#include "extensions/MissingFields.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -83,7 +84,9 @@ private:
     /// One extension of the frame.
     struct DeserializationCache
     {
-        QvExtension const* extension = nullptr;
+        QvExtension* extension = nullptr;
+        /// Set while the extension lacks some of the fields.
+        MissingFields::Waiter waiter;
         std::vector<FieldCache> fields;
         std::uint32_t lastFrame = 0;
         std::vector<FixedValue> values;
@@ -112,6 +115,7 @@ private:
     bool _deserializeBasicFieldInfoFast(
         DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes);
     bool learnField(DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes);
+    void waitForFields(DeserializationCache& extension);
     static void collectValues(DeserializationCache& cache, QvExtension const* extension);
     bool applyValues(std::vector<FixedValue> const& values, std::string_view fields);
     bool _deserializeFullFieldInfo(Payload& bytes, QvSerializationUtils::FieldTreeReader& values, bool isChange);

@@ -65,10 +65,13 @@ TEST_F(FrameReaderTest, WhatASlaveLacksKeepsNothingElseFromIt)
             EXPECT_EQ(received->toInteger(), frame);
         }
     }
-    // It is found as soon as it is there.
+    // It is found when it comes, also one that feeds nobody here.
+    target.getFieldsContainer()->_setApplicationContext(m_application->getApplicationContext());
+    target.getFieldsContainer()->_incrementManageCount();
     source.getOutput("missing").setValue(
         Qv::QvTransform(QvMath::Matrix44T<double>::multiply(QvMath::Matrix44T<double>(), 2)));
-    FieldBase const& late = m_slave.addFeeding(target, "missing", Types::kTransformType);
+    FieldBase const& late = *target.addOutput("missing", Types::kTransformType, QvExtension::kLastIndex);
+    m_application->update();
     exchange();
     EXPECT_TRUE(late.isEqual(source.getOutput("missing")));
 }
