@@ -231,7 +231,7 @@ Container::const_iterator Container::findField(Qv::QvID const& id) const
         return searchField(id);
     }
     FieldBase* const child = findChild(id);
-    return child ? std::find(m_children.begin(), m_children.end(), child) : m_children.end();
+    return child ? Qv::findFromEnds(m_children.begin(), m_children.end(), child) : m_children.end();
 }
 
 Container::iterator Container::_findField(Qv::QvID const& id)

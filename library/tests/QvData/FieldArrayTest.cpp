@@ -8,7 +8,6 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <functional>
 #include <iterator>
 #include <limits>
@@ -348,22 +347,27 @@ TEST(FieldArrayNamesTest, TheIndexIsTheNameWheneverSomebodyAsks)
     };
     constexpr int kCount = std::size(kSteps);
     for (int sequence = 0; sequence < kCount * kCount * kCount; ++sequence) {
-        for (int joinsAt = 0; joinsAt <= 3; ++joinsAt) {
-            SCOPED_TRACE(std::to_string(sequence) + " " + std::to_string(joinsAt));
+        for (int joining = 0; joining < 6; ++joining) {
+            SCOPED_TRACE(std::to_string(sequence) + " " + std::to_string(joining));
+            int const joinsAt = joining / 2;
+            bool const readsAllFirst = joining % 2 == 1;
             Array array("array", nullptr);
             array.resize(4);
             std::map<FieldBase const*, std::string> names;
             auto const note = [&](FieldBase const& field) { names[&field] = field.getID().str(); };
             for (int step = 0, rest = sequence; step < 3; ++step, rest /= kCount) {
                 if (step == joinsAt) {
-                    std::for_each(array.items().begin(), array.items().end(), [&](auto const* item) { note(*item); });
+                    for (std::size_t i = 0; readsAllFirst && i < array.size(); ++i) {
+                        note(array[i]);
+                    }
                     array.addPropertyObserver(note);
                 }
                 kSteps[rest % kCount](array);
             }
             for (std::size_t i = 0; i < array.size(); ++i) {
+                auto const known = names.find(&array[i]);
+                EXPECT_TRUE(known == names.end() ? !readsAllFirst : known->second == std::to_string(i));
                 EXPECT_EQ(array.indexOf(array[i]), i);
-                EXPECT_TRUE(joinsAt == 3 || names[&array[i]] == std::to_string(i));
                 EXPECT_EQ(array[i].getPath(), "array." + std::to_string(i));
             }
         }
