@@ -1,13 +1,15 @@
 #pragma once
 
 #include "QvData/Field.h"
+#include "objects/IContent.h"
 #include "objects/IMobile.h"
 #include "objects/IObject.h"
 
 namespace Orbits {
 
-/// A heavenly body. It circles the body that holds it, and holds the bodies that circle it.
-class Body : public QvSim::IObject, public QvSim::IMobile
+/// A heavenly body. It circles the body that holds it, and holds the bodies that circle it. As content it is part of
+/// key frames.
+class Body : public QvSim::IObject, public QvSim::IMobile, public QvSim::IContent
 {
 public:
     explicit Body(QvSim::QvObject* proxy);

@@ -19,6 +19,10 @@ protected:
     void prepareElement(T&) const {}
 };
 
+/// See ExtensionFieldArray.h.
+template <>
+class _IFieldArray<Field<QvSim::QvExtension*>>;
+
 /// A variable number of fields of one class, addressed by index. T is a Field<X> or a class derived from Container.
 ///
 /// Its children are the count and then the elements: a loop over the array itself starts with the field "size", one

@@ -115,6 +115,7 @@ public:
     /// Asks all processes for the change: true when the request was sent.
     bool setApplicationMode(eApplicationMode mode);
     void _setApplicationMode(eApplicationMode mode);
+    /// Where the control presets of the simulator are kept. For one of its processes, which then answers for them.
     void setDataStorePath(std::string const& path);
     std::string getDataStorePath() const;
     void _setNodeName(std::string const& name);
