@@ -258,8 +258,9 @@ TEST(DdsNetwork, TwoSimulationsOnOneMachineKeepApart)
             int const frame = static_cast<int>(member.application->getFrame());
             int const time = static_cast<int>(clock->getTime());
             EXPECT_TRUE(frame == 0 || frame / 1'000'000 == simulation.firstFrame / 1'000'000) << frame;
-            EXPECT_TRUE(time == 0 || time / 1'000'000 == simulation.firstFrame / 1'000'000) << time;
-            if (events > 100 && frame > simulation.firstFrame + 100 && time > 0) {
+            bool const isClockSet = time >= 1'000'000; // The master's runs from 0 until then.
+            EXPECT_TRUE(!isClockSet || time / 1'000'000 == simulation.firstFrame / 1'000'000) << time;
+            if (events > 100 && frame > simulation.firstFrame + 100 && isClockSet) {
                 simulation.isFollowed.reach();
             }
             return areFollowed();
