@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Qv/FindFromEnds.h"
+#include "Qv/PrefetchAhead.h"
 #include "QvData/FieldArray.h"
 #include "QvData/NotificationScope.h"
 #include "QvData/TransferValueConverter.h"
@@ -394,6 +395,7 @@ void FieldArray<T>::replaceElements(std::vector<std::unique_ptr<T>> elements)
         }
     }
     for (std::size_t i = 0; scope.goesOn() && i < elements.size(); ++i) {
+        Qv::prefetchAhead(elements, i);
         if (!elements[i]) {
             continue;
         }

@@ -105,8 +105,9 @@ private:
     void* getPart(void* object, std::size_t classID, TypeInfo const* type);
 
     std::size_t getClassID(Class const& serializer);
+    /// Valid until the next class is registered.
     template <class Archive>
-    ClassEntry loadClass(Archive& archive, std::size_t id);
+    ClassEntry const& loadClass(Archive& archive, std::size_t id);
     template <class Archive>
     std::size_t loadClassOfPointer(Archive& archive, PointerClass const* declared, Finder find, int id);
     /// Null for an object that comes here for the first time: its data follows.

@@ -1,13 +1,12 @@
 // What all fields have in common in files, and containers.
 #include "FieldStorage.inl"
 
+#include "Qv/PrefetchAhead.h"
 #include "QvData/Container.h"
 #include "QvData/FieldInternal.h"
 
 #include <cstddef>
-#include <memory>
 #include <utility>
-#include <vector>
 
 using boost::serialization::make_nvp;
 
@@ -25,20 +24,6 @@ bool takeMinimalRequest(std::unique_ptr<FieldInternal>& internal)
         internal = nullptr;
     }
     return true;
-}
-
-/// The fields of a large container have left the processor's cache when the last of them is read. Has the one that is
-/// soon to be added brought back while those before it are.
-void prefetchLater(std::vector<std::unique_ptr<FieldBase>> const& fields, std::size_t index)
-{
-    constexpr std::size_t kAhead = 8;
-    constexpr std::size_t kCacheLine = 64;
-    if (index + kAhead < fields.size() && fields[index + kAhead]) {
-        auto const* const field = reinterpret_cast<char const*>(fields[index + kAhead].get());
-        for (std::size_t offset = 0; offset < sizeof(FieldBase); offset += kCacheLine) {
-            __builtin_prefetch(field + offset, 1);
-        }
-    }
 }
 
 } // namespace
@@ -171,7 +156,7 @@ void Container::serialize(Archive& archive, unsigned int)
         m_children.reserve(m_children.size() + loaded.pointers.size());
         auto children = loaded.take();
         for (std::size_t index = 0; index < children.size(); ++index) {
-            prefetchLater(children, index);
+            Qv::prefetchAhead(children, index);
             if (children[index]) {
                 // Old forms may say otherwise, but nobody else owns it.
                 children[index]->_setDeletable(true);

@@ -33,9 +33,11 @@ void LoadedObjects::loadObject(Archive& archive, void* object, Class const& seri
         return;
     }
     std::size_t const classID = getClassID(serializer);
-    ClassEntry const info = loadClass(archive, classID);
+    ClassEntry const& info = loadClass(archive, classID);
+    bool const isTracked = info.isTracked;
+    unsigned int const version = info.version;
     std::size_t const first = m_objects.size();
-    if (info.isTracked) {
+    if (isTracked) {
         if (ObjectEntry const* const known = loadReference(archive, classID)) {
             // Its data has been read into the place that it had then. Writers refuse what a pointer has created.
             if (known->isCreated) {
@@ -45,8 +47,8 @@ void LoadedObjects::loadObject(Archive& archive, void* object, Class const& seri
         }
         m_objects.push_back({object, static_cast<std::uint32_t>(classID), false, false, m_holder});
     }
-    serializer.load_object_data(archive, object, info.version);
-    if (info.isTracked) {
+    serializer.load_object_data(archive, object, version);
+    if (isTracked) {
         m_objects[first].isComplete = true;
     }
     m_lastObject = first;
@@ -63,7 +65,7 @@ LoadedObjects::Target LoadedObjects::loadPointer(
         return {nullptr, declared, false};
     }
     std::size_t const classID = loadClassOfPointer(archive, declared, find, id);
-    ClassEntry const info = loadClass(archive, classID);
+    ClassEntry const& info = loadClass(archive, classID);
     PointerClass const* const pointerClass = info.serializer->get_bpis_ptr();
     ObjectEntry const* const known = info.isTracked ? loadReference(archive, classID) : nullptr;
     if (m_takesOnlyHolders && (!known || known->isComplete)) {
@@ -102,7 +104,7 @@ std::size_t LoadedObjects::loadClassOfPointer(Archive& archive, PointerClass con
 }
 
 template <class Archive>
-LoadedObjects::ClassEntry LoadedObjects::loadClass(Archive& archive, std::size_t id)
+LoadedObjects::ClassEntry const& LoadedObjects::loadClass(Archive& archive, std::size_t id)
 {
     ClassEntry& info = m_classes[id];
     if (!info.isInitialized) {
