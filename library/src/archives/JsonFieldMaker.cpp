@@ -72,6 +72,11 @@ DataTypeEnum typeOfObject(Json::Value const& object)
     return tag != std::end(kTags) ? tag->type : Types::kUnknownType;
 }
 
+bool isGreatInteger(Json::Value const& value)
+{
+    return value.isUInt() && !value.isInt();
+}
+
 DataTypeEnum typeOfArray(Json::Value const& array)
 {
     if (!hasNumbers(array)) {
@@ -195,6 +200,10 @@ private:
         bool const hasWholeNumbers = hasNumbers(first) && first[0].type() != Json::realValue;
         if (!first.isObject() && (type == Types::kUnknownType || hasWholeNumbers)) {
             refuse("read invalid JSON data in " + containerName() + ".");
+        }
+        if (type == Types::kIntegerType && std::any_of(elements.begin(), elements.end(), isGreatInteger)) {
+            // A vector of unsigned integers may well begin with a small one.
+            return Types::kUnsignedIntegerType;
         }
         return first.isObject() ? Types::kUnknownType : type;
     }

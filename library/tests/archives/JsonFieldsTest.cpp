@@ -111,6 +111,8 @@ TEST(JsonFields, DocumentsMakeTheFieldsThatTheyHold)
         {R"({"QvFilename": "a.png"})", "Filename"},
         {R"({"Vector": []})", "Vector of Double"},
         {R"({"Vector": ["a"]})", "Vector of String"},
+        {R"({"Vector": [1, 2147483647]})", "Vector of Integer"},
+        {R"({"Vector": [1, 4294967295]})", "Vector of Unsigned Integer"},
         {R"({"Vector": [[1.0, 2.0]]})", "Vector of Vector 2"},
         {R"({"Vector": {"Matrix44": []}})", "Vector of Matrix 4x4"},
         {"{}", "Data Container"},
