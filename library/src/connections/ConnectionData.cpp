@@ -454,7 +454,7 @@ void ConnectionData::_onUpdateConnectionProperty()
     }
     _removeErrorFromOwner();
     m_trackedOwner = owner;
-    m_mayHaveOldErrors = true;
+    m_mayHaveOldErrors = owner && owner->getErrorCount() > 0;
     if (owner) {
         _onUpdateConnection();
     } else {
