@@ -182,14 +182,11 @@ private:
             return;
         }
         QvExtension& extension = *pushed.extension;
-        Qv::QvInputOutputContainer& fields = *extension.getFieldsContainer();
-        ByteReader values(pushed.fieldValues.data(), pushed.fieldValues.size());
-        // A new extension has its name, and one that was here keeps the one that it has.
-        QvSerializationUtils::FieldTreeReader(nullptr, true)
-            .read(fields, QvData::Types::kContainerType, values,
-                [&](QvData::FieldBase const& field, QvData::Types::DataTypeEnum) {
-                    return &field != &fields.getNameField();
-                });
+        static constexpr PluginFault kObserverFault{Qv::LogWarn,
+            "Extension Broadcaster: '%s' fatal error in an observer of its fields [%s]\n",
+            "Extension Broadcaster: '%s' unhandled exception in an observer of its fields\n"};
+        callPlugin(
+            kObserverFault, [&] { setValues(extension, pushed.fieldValues); }, extension);
         static constexpr PluginFault kFault{Qv::LogWarn, "Extension Broadcaster: '%s' fatal error onLoaded() [%s]\n",
             "Extension Broadcaster: '%s' unhandled exception in onLoaded()\n"};
         auto const load = [&] {
@@ -200,6 +197,18 @@ private:
         for (PushedExtension& child : pushed.children) {
             fill(child);
         }
+    }
+
+    static void setValues(QvExtension& extension, std::string const& record)
+    {
+        Qv::QvInputOutputContainer& fields = *extension.getFieldsContainer();
+        ByteReader bytes(record.data(), record.size());
+        // A new extension has its name, and one that was here keeps the one that it has.
+        QvSerializationUtils::FieldTreeReader(nullptr, true)
+            .read(fields, QvData::Types::kContainerType, bytes,
+                [&](QvData::FieldBase const& field, QvData::Types::DataTypeEnum) {
+                    return &field != &fields.getNameField();
+                });
     }
 
     std::function<void(QvExtension*)> m_onMade;

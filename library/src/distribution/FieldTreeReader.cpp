@@ -2,6 +2,7 @@
 
 #include "FieldWarning.h"
 #include "FixedRecord.h"
+#include "Qv/AllSteps.h"
 #include "Qv/DepthGuard.h"
 #include "QvData/ContainerDiff.h"
 #include "QvData/ExtensionField.h"
@@ -178,9 +179,14 @@ bool FieldTreeReader::readContainer(FieldBase& field, Source const& source, bool
     // Who hears of a value may destroy the container: the rest of the record is dropped.
     NotificationScope const scope(target.container);
     bool result = true;
+    // Observers hear of a value that has been read: when one throws, the others arrive all the same. Only of a field
+    // that is made anew nothing may have been read yet.
+    Qv::AllSteps steps;
     auto const readChildren = [&] {
         for (std::uint32_t i = 0; i < target.recordSize && result && !bytes.hasFailed(); ++i) {
-            result = readChild(scope.goesOn() ? target : nowhere, i);
+            if (!steps.run([&] { result = readChild(scope.goesOn() ? target : nowhere, i); }) && target.makeMissing) {
+                bytes.fail();
+            }
         }
     };
     if (auto* const connection = dynamic_cast<QvContent::ConnectionData*>(&field)) {
@@ -188,6 +194,7 @@ bool FieldTreeReader::readContainer(FieldBase& field, Source const& source, bool
     } else {
         readChildren();
     }
+    steps.finish();
     return result;
 }
 

@@ -172,6 +172,33 @@ TEST_F(ExtensionBroadcasterTest, BringsAPresentCopyUpToDate)
     EXPECT_EQ(m_site->getExtensionCount(), 2u);
 }
 
+TEST_F(ExtensionBroadcasterTest, BringsAllThatIsThereAlsoWhenAnObserverThrows)
+{
+    struct Valve : Tank
+    {
+        explicit Valve(QvExtension* proxy)
+            : Tank(proxy)
+        {
+            speed.addObserver([](QvData::FieldBase const&) { throw std::runtime_error("too fast"); });
+        }
+    };
+
+    QvFactoryKey const key{QvUuid(), "Test", "Valve", ""};
+    registerType<QvExtension, Valve>(key);
+    m_application->_setApplicationMode(eApplicationMode::kEditing);
+    m_site->add(QvExtensionFactory::create(key));
+    EXPECT_THROW(setLevel(m_site->getExtension(2), 3), std::runtime_error);
+    pumpOf(m_site->getExtension(2)).flow = 4;
+    auto const payload = broadcaster()._getPushData(m_site.get());
+    forgetSite();
+
+    QvObject* const site = receive(payload);
+    ASSERT_TRUE(site);
+    ASSERT_EQ(site->getExtensionCount(), 3u);
+    expectLevel(site->getExtension(2), 3);
+    EXPECT_EQ(pumpOf(site->getExtension(2)).flow.getValue(), 4);
+}
+
 TEST_F(ExtensionBroadcasterTest, LeavesOutWhatNoPluginProvides)
 {
     QvFactoryKey const missingExtension{QvUuid(), "Test", "Missing", ""};
