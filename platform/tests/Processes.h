@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -24,6 +25,7 @@ public:
         std::fflush(nullptr);
         m_id = fork();
         if (m_id == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGKILL); // or it may wait for a killed test for ever
             run();
             std::exit(testing::Test::HasFailure() ? EXIT_FAILURE : EXIT_SUCCESS);
         }

@@ -12,6 +12,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -552,6 +553,7 @@ TEST_F(KeyFrameModuleTest, keepsTheOldListOrTheNewOneWhenItsProcessIsKilled)
         std::string const before = readIndex();
         pid_t const process = fork();
         if (process == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGKILL); // also when the test is killed itself
             setenv("KEY_FRAMES", folder.directory().toNativePath().c_str(), 1);
             std::freopen("/dev/null", "w", stdout);
             execl("/proc/self/exe", "keyframes", "--gtest_also_run_disabled_tests", "--gtest_filter=*UntilItIsKilled",
