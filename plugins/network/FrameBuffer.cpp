@@ -20,13 +20,13 @@ constexpr std::size_t kMostUsedFrames = 8;
 
 } // namespace
 
-void FrameBuffer::add(double clockReading, std::span<std::uint8_t const> message)
+void FrameBuffer::add(FrameStamp const& stamp, std::span<std::uint8_t const> message)
 {
     if (m_used.empty()) {
         m_used.emplace_back();
     }
     m_frames.splice(m_frames.end(), m_used, m_used.begin());
-    m_frames.back().clockReading = clockReading;
+    m_frames.back().stamp = stamp;
     m_frames.back().message.assign(message.begin(), message.end());
 }
 
@@ -48,20 +48,28 @@ Bytes const* FrameBuffer::takeNext()
 Bytes const* FrameBuffer::takeAt(double time, double timeStep)
 {
     bool const isMasterHeard = time != 0;
-    if (m_frames.empty() || !isMasterHeard || time > m_frames.back().clockReading + kFormerClock) {
+    if (m_frames.empty() || !isMasterHeard || time > m_frames.back().stamp.clockReading + kFormerClock) {
         return takeNext();
     }
     // A frame is due from half a step before its reading until half a step after the next one's. The two overlap: a
     // clock that is a little early or late still shows every frame once.
     auto due = m_frames.begin();
-    for (auto next = std::next(due); next != m_frames.end() && time >= next->clockReading + timeStep / 2; ++next) {
+    for (auto next = std::next(due); next != m_frames.end() && time >= next->stamp.clockReading + timeStep / 2;
+         ++next) {
         due = next;
     }
-    return time >= due->clockReading - timeStep / 2 ? take(due) : nullptr;
+    return time >= due->stamp.clockReading - timeStep / 2 ? take(due) : nullptr;
 }
 
 Bytes const* FrameBuffer::take(Frames::iterator chosen)
 {
+    auto const changesMode = [](Frame const& frame, Frame const& next) {
+        return frame.stamp.applicationMode != next.stamp.applicationMode;
+    };
+    auto const lastOfMode = std::adjacent_find(m_frames.begin(), std::next(chosen), changesMode);
+    if (lastOfMode != std::next(chosen)) {
+        chosen = lastOfMode;
+    }
     if (chosen != m_frames.begin()) {
         if (m_random() % kUsualChoices == 0) {
             --chosen;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Dds.h"
+#include "FrameMessage.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -10,14 +11,14 @@
 
 namespace QvSim::Network {
 
-/// The frames that a slave has received, until it shows them or passes over them. It decides which one is next.
+/// The frames that a slave has received, until it shows them or passes over them. It decides which one is next. The
+/// last frame of an application mode is always shown: it has the last values of fields that the next mode leaves out.
 ///
 /// Taken frames are valid until the next call of any operation; null when there is none to show.
 class FrameBuffer
 {
 public:
-    /// The clock reading is the master's for the frame, in seconds.
-    void add(double clockReading, std::span<std::uint8_t const> message);
+    void add(FrameStamp const& stamp, std::span<std::uint8_t const> message);
     void clear();
 
     std::size_t size() const { return m_frames.size(); }
@@ -34,7 +35,7 @@ public:
 private:
     struct Frame
     {
-        double clockReading;
+        FrameStamp stamp;
         Bytes message;
     };
 

@@ -58,16 +58,18 @@ void append(Bytes& message, double clockReading, SlaveData const& frame)
     stream << frame;
 }
 
-std::optional<double> readClock(std::span<std::uint8_t const> message)
+std::optional<FrameStamp> readStamp(std::span<std::uint8_t const> message)
 {
-    double clockReading = 0;
+    FrameStamp stamp{};
     std::uint32_t version = 0;
-    if (message.size() < sizeof clockReading + sizeof version) {
+    if (message.size() < sizeof stamp.clockReading + sizeof version + sizeof stamp.applicationMode) {
         return {};
     }
-    std::memcpy(&clockReading, message.data(), sizeof clockReading);
-    std::memcpy(&version, message.data() + sizeof clockReading, sizeof version);
-    return version == SlaveData::kCurrentVersion ? std::optional(clockReading) : std::nullopt;
+    std::uint8_t const* const frame = message.data() + sizeof stamp.clockReading;
+    std::memcpy(&stamp.clockReading, message.data(), sizeof stamp.clockReading);
+    std::memcpy(&version, frame, sizeof version);
+    std::memcpy(&stamp.applicationMode, frame + sizeof version, sizeof stamp.applicationMode);
+    return version == SlaveData::kCurrentVersion ? std::optional(stamp) : std::nullopt;
 }
 
 bool readFrame(std::span<std::uint8_t const> message, SlaveData& frame)

@@ -2,6 +2,7 @@
 
 #include "Dds.h"
 
+#include <cstdint>
 #include <optional>
 #include <span>
 
@@ -11,11 +12,19 @@ class SlaveData;
 
 namespace Network {
 
+/// What decides when a slave shows a frame.
+struct FrameStamp
+{
+    /// The master's, in seconds.
+    double clockReading;
+    std::uint32_t applicationMode;
+};
+
 /// How a frame travels: behind what the shared clock showed the master for it, in seconds. The frame itself has too few
 /// digits for that.
 void append(Bytes& message, double clockReading, SlaveData const& frame);
 /// Nothing when the message holds no frame that this version of the system reads.
-std::optional<double> readClock(std::span<std::uint8_t const> message);
+std::optional<FrameStamp> readStamp(std::span<std::uint8_t const> message);
 /// False when the frame is damaged.
 bool readFrame(std::span<std::uint8_t const> message, SlaveData& frame);
 

@@ -57,11 +57,11 @@ void KinematicChannel::receiveFrames()
     }
     std::span<std::uint8_t const> message;
     while (m_frames.size() < m_bufferSize && m_inbox->take(message)) {
-        std::optional<double> const clockReading = readClock(message);
-        if (!clockReading) {
+        std::optional<FrameStamp> const stamp = readStamp(message);
+        if (!stamp) {
             continue;
         }
-        m_frames.add(*clockReading, message);
+        m_frames.add(*stamp, message);
         ++m_info.counter1;
         m_info.counter2 += static_cast<std::uint32_t>(message.size());
         m_lastReceiveTime = std::time(nullptr);

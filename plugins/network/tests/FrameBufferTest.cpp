@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <iterator>
 #include <set>
 #include <vector>
 
@@ -33,13 +35,16 @@ public:
     void send(double clockReading)
     {
         auto const* const bytes = reinterpret_cast<std::uint8_t const*>(&m_sent);
-        buffer.add(clockReading, {bytes, sizeof m_sent});
+        buffer.add({clockReading, mode}, {bytes, sizeof m_sent});
         ++m_sent;
     }
+
+    int countSent() const { return m_sent; }
 
     static int numberOf(Bytes const* frame) { return frame ? *reinterpret_cast<int const*>(frame->data()) : -1; }
 
     FrameBuffer buffer;
+    std::uint32_t mode = 0;
 
 private:
     double const m_slaveStep;
@@ -97,6 +102,24 @@ TEST(FrameBuffer, ASlowerSlaveSeesAllPartsThatTravelInTurn)
         EXPECT_EQ(seen.size(), static_cast<std::size_t>(parts));
         EXPECT_NEAR(playback.buffer.takeSkippedCount(), last - 20000, 1);
     }
+}
+
+TEST(FrameBuffer, ASlowerSlaveSeesTheLastFrameOfEveryMode)
+{
+    Playback playback(5 * Playback::kMasterStep);
+    std::set<int> seen;
+    std::set<int> lastOfModes;
+    for (int i = 0; i < 1000; ++i) {
+        int const frame = playback.showAt(1 + 5 * i * Playback::kMasterStep);
+        ASSERT_GT(frame, seen.empty() ? -1 : *seen.rbegin());
+        seen.insert(frame);
+        if (i % 7 == 3) {
+            playback.mode = 1 - playback.mode;
+            lastOfModes.insert(playback.countSent() - 1);
+        }
+    }
+    lastOfModes.erase(std::prev(lastOfModes.end()));
+    EXPECT_TRUE(std::includes(seen.begin(), seen.end(), lastOfModes.begin(), lastOfModes.end()));
 }
 
 TEST(FrameBuffer, WithoutTheMastersClockTheLatestFramesCount)

@@ -47,7 +47,7 @@ FuzzTarget const sFrames(
     },
     [](std::string const& input) {
         QvSim::SlaveData frame;
-        if (!readClock(bytesOf(input)) || !readFrame(bytesOf(input), frame)) {
+        if (!readStamp(bytesOf(input)) || !readFrame(bytesOf(input), frame)) {
             throw std::runtime_error("damaged");
         }
     });
