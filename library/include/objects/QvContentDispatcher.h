@@ -174,6 +174,8 @@ private:
     mutable bool m_isTelling = false;
     /// Of which some have heard, and others have not yet.
     mutable QvExtension* m_told = nullptr;
+    /// Nobody managed it before it was offered. Its implementation hears that it is active once all modules know it.
+    mutable QvExtension const* m_awakening = nullptr;
     mutable std::exception_ptr m_failure;
 };
 

@@ -471,15 +471,14 @@ void QvContentDispatcher::tellListeners(void (Listener::*hook)(QvExtension*), Qv
 void QvContentDispatcher::_addExtensionToModules(QvExtension* extension, QvSimulatorModule* newModule) const
 {
     Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
-    bool const wasManaged = fields.getManageCount() != 0;
+    m_awakening = fields.getManageCount() == 0 ? extension : nullptr;
     if (newModule) {
         newModule->addExtension(extension);
     } else {
         m_told = extension;
         m_modules.callAll([&](QvSimulatorModule& module) { module.addExtension(extension); });
     }
-    // The implementation hears that it is active once all modules know it.
-    if (!wasManaged && fields.getManageCount() > 0) {
+    if (std::exchange(m_awakening, nullptr) && fields.getManageCount() > 0) {
         fields._activate();
     }
 }
@@ -488,7 +487,7 @@ void QvContentDispatcher::_addExtensionToModules(QvExtension* extension, QvSimul
 void QvContentDispatcher::_removeExtensionFromModules(QvExtension* extension, QvSimulatorModule* leavingModule) const
 {
     Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
-    if (std::int32_t const count = fields.getManageCount(); count > 0) {
+    if (std::int32_t const count = fields.getManageCount(); count > 0 && extension != m_awakening) {
         auto const& modules = m_modules.getMembers();
         auto const manages = [&](auto const& module) { return module->hasManagedExtension(extension); };
         auto const leaving = leavingModule ? static_cast<std::ptrdiff_t>(leavingModule->hasManagedExtension(extension))

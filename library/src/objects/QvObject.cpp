@@ -1,5 +1,6 @@
 #include "objects/QvObject.h"
 
+#include "Qv/AllSteps.h"
 #include "Qv/HoldIfOwned.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
@@ -53,6 +54,11 @@ bool acceptsModules(QvObject const& object)
 {
     bool const isMissing = !object.hasImplementation() && !object.getCreationKey().uuid.isNull();
     return isMissing || implementationAs<IAcceptSimulatorModule>(&object);
+}
+
+bool isDispatcher(QvObject::Listener* listener)
+{
+    return dynamic_cast<QvContentDispatcher*>(listener) != nullptr;
 }
 
 /// Stands in for a missing plug-in.
@@ -301,12 +307,21 @@ void QvObject::notifyListeners(QvExtension const* child, Notify const& notify)
         std::lock_guard const lock(m_listenerLock);
         return m_listeners;
     }();
+    // A dispatcher that does not hear of a removal goes on with an extension that may be gone. So all of them hear, and
+    // what one throws comes after that.
+    Qv::AllSteps dispatchers;
     m_rounds.run(child, [&](std::size_t i) {
         if (i < listeners.size() && isRegistered(listeners[i])) {
-            notify(*listeners[i]);
+            if (isDispatcher(listeners[i])) {
+                dispatchers.run([&] { notify(*listeners[i]); });
+            } else {
+                dispatchers.finish();
+                notify(*listeners[i]);
+            }
         }
         return i < listeners.size();
     });
+    dispatchers.finish();
 }
 
 void QvObject::_addExtensionToList(QvExtension* extension)
@@ -433,8 +448,7 @@ void QvObject::registerListener(Listener* listener)
         return;
     }
     // The dispatcher brings new content to the modules before anybody else works with it.
-    bool const isFirst = dynamic_cast<QvContentDispatcher*>(listener) != nullptr;
-    m_listeners.insert(isFirst ? m_listeners.begin() : m_listeners.end(), listener);
+    m_listeners.insert(isDispatcher(listener) ? m_listeners.begin() : m_listeners.end(), listener);
     if (listener->recursive) {
         for (std::size_t i = 0; i < getExtensionCount(); ++i) {
             if (QvObject* const object = getExtension(i)->toObject()) {

@@ -235,6 +235,14 @@ TEST_F(QvContentDispatcherTest, AnExtensionIsActiveWhileAModuleManagesIt)
     EXPECT_EQ(take(), "+E+E(on)");
     m_dispatcher->removeExtension(extension.get());
     EXPECT_EQ(take(), "(off)-E-E");
+
+    // The only module leaves before everybody knows the extension: that never was active.
+    QvSim::QvContentDispatcher seat;
+    auto const module = makeModule();
+    dynamic_cast<TestModule&>(*module).onAdded = [&](QvExtension*) { seat.unRegisterModule(module); };
+    seat.registerModule(module);
+    seat.addExtension(extension.get());
+    EXPECT_EQ(take(), "+E-E");
 }
 
 TEST_F(QvContentDispatcherTest, ModulesAndListedExtensionsAreRefused)
@@ -371,6 +379,9 @@ TEST_F(QvContentDispatcherTest, AListenerThatThrowsKeepsNobodyFromHearing)
 
     Qv::QvSmartPtr<Failing> const failing(new Failing);
     Qv::QvSmartPtr<TestListener> const listener(new TestListener);
+    // Hears of the children after the other one.
+    QvSim::QvContentDispatcher seat;
+    seat.addExtension(m_parent.get());
     m_dispatcher->registerListener(failing.get());
     m_dispatcher->registerListener(listener.get());
     m_dispatcher->registerModule(makeModule());
@@ -378,6 +389,7 @@ TEST_F(QvContentDispatcherTest, AListenerThatThrowsKeepsNobodyFromHearing)
     EXPECT_EQ(take(), "+P+B+D+A+R");
     EXPECT_THROW(m_parent->remove(m_b), std::runtime_error);
     EXPECT_EQ(take(), "-B");
+    EXPECT_EQ(seat.getAllExtensions().size(), 4u);
     // Its end can throw nothing.
     RecordedLog const log(Qv::eLogError);
     m_dispatcher = nullptr;
