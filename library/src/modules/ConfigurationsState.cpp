@@ -17,23 +17,27 @@ using QvSim::QvExtension;
 
 namespace {
 
-/// The same order in all processes: of two that conflict each activates the same one. Those that others switch on come
-/// last: the master hears of them when the others are active, the slaves hear of all at once.
+/// The same order in all processes: of two that conflict each activates the same one. What others switch on comes after
+/// these: the master hears of it when they are active, the slaves hear of all at once.
 std::vector<QvSim::QvSmartInterface<Configuration>> inCommonOrder(ConfigurationsState::Configurations const& requests)
 {
-    std::set<QvExtension const*> switched;
-    for (auto const& configuration : requests) {
-        for (ConfigurationContainer const* const reference : configuration->getExtensionConfigurations().items()) {
-            switched.insert(reference->getExtensionField().getValue());
-        }
-    }
-    auto const placeOf = [&](QvSim::QvSmartInterface<Configuration> const& configuration) {
-        QvExtension const* const extension = configuration.getExtension();
-        return std::pair(switched.contains(extension), extension->getContentID().getRuntimeIDAsWords());
-    };
     std::vector<QvSim::QvSmartInterface<Configuration>> ordered(requests.begin(), requests.end());
-    std::sort(ordered.begin(), ordered.end(),
-        [&](auto const& left, auto const& right) { return placeOf(left) < placeOf(right); });
+    std::ranges::sort(ordered, {},
+        [](auto const& configuration) { return configuration.getExtension()->getContentID().getRuntimeIDAsWords(); });
+    for (auto first = ordered.begin(); first != ordered.end();) {
+        std::set<QvExtension const*> switched;
+        for (auto configuration = first; configuration != ordered.end(); ++configuration) {
+            for (ConfigurationContainer const* const reference : (*configuration)->getExtensionConfigurations().items()) {
+                switched.insert(reference->getExtensionField().getValue());
+            }
+        }
+        auto const next = std::stable_partition(first, ordered.end(),
+            [&](auto const& configuration) { return !switched.contains(configuration.getExtension()); });
+        if (next == first) {
+            break; // They switch each other.
+        }
+        first = next;
+    }
     return ordered;
 }
 

@@ -167,6 +167,29 @@ TEST_F(ConfigurationsStateTest, SlavesActivateTheSameThoughTheyHearOfAllAtOnce)
     }
 }
 
+TEST_F(ConfigurationsStateTest, WhatIsSwitchedOnComesAfterWhatSwitchesIt)
+{
+    Configuration const shift = makeConfiguration("Shift");
+    Configuration const dusk = makeConfiguration("Dusk");
+    Configuration const dawn = makeConfiguration("Dawn");
+    storeSwitch(shift, m_night, true);
+    storeSwitch(shift, dusk, true);
+    storeSwitch(m_night, dawn, true);
+    dusk->addReference(m_pump.extension, Action::kModify);
+    dawn->addReference(m_pump.extension, Action::kModify);
+    putInOrder({dawn, dusk, m_night, shift});
+    for (bool const isSlave : {false, true}) {
+        for (Configuration const& configuration : {m_night, dusk, dawn}) {
+            configuration->getActivateField() = isSlave;
+        }
+        activate(shift);
+        EXPECT_TRUE(dusk.isActivated());
+        EXPECT_FALSE(dawn.isActivated()) << "the night starts it, when the dusk is there already";
+        activate(shift, false);
+        EXPECT_FALSE(dusk.isActivated());
+    }
+}
+
 TEST_F(ConfigurationsStateTest, NewReferencesOfAnActiveConfigurationMustNotConflict)
 {
     m_day->addReference(m_pump.extension, Action::kModify);
