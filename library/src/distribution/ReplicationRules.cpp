@@ -211,7 +211,7 @@ void ReplicationRules::onApplicationModeChange(eApplicationMode previous, eAppli
     if (!m_context.isMaster() || previous == next) {
         return;
     }
-    bool const starts = previous == eApplicationMode::kEditing && next == eApplicationMode::kSimulating;
+    bool const starts = next == eApplicationMode::kSimulating;
     bool const ends = next == eApplicationMode::kEditing;
     for (auto const& [extension, fields] : mMetadataFields) {
         for (auto const& field : fields) {

@@ -173,8 +173,7 @@ TEST_F(QvContentSerializationTest, MarkedInputsAreSentWhileEditing)
     EXPECT_EQ(countSentFields(), 1);
     master.onApplicationModeChange(eApplicationMode::kEditing, eApplicationMode::kPlayback);
     EXPECT_EQ(countSentFields(), 1);
-    master.onApplicationModeChange(eApplicationMode::kPlayback, eApplicationMode::kEditing);
-    master.onApplicationModeChange(eApplicationMode::kEditing, eApplicationMode::kSimulating);
+    master.onApplicationModeChange(eApplicationMode::kPlayback, eApplicationMode::kSimulating);
     EXPECT_EQ(countSentFields(), 0);
     // Back by way of what was recorded.
     master.onApplicationModeChange(eApplicationMode::kSimulating, eApplicationMode::kPlayback);
