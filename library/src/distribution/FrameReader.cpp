@@ -139,6 +139,7 @@ void FrameReader::read(SlaveData const& frame)
         readExtensions(bytes);
     }
     readFullVectors(frame);
+    std::exchange(m_arrivals, {}).finish();
 }
 
 bool FrameReader::isVersionKnown(std::uint32_t version)
@@ -216,9 +217,8 @@ void FrameReader::refreshCaches()
     for (auto& [key, cache] : mDeserializationCaches) {
         QvExtension* const extension = (*m_context.mExtensionHashMap)[key];
         bool const isOther = std::exchange(cache.extension, extension) != extension;
-        if (isOther) {
-            cache.waiter = nullptr;
-        }
+        // Another extension may have the address of the former one.
+        cache.waiter = nullptr;
         for (FieldCache& field : cache.fields) {
             if (isOther || !field.get()) {
                 field.forget();
@@ -348,7 +348,11 @@ bool FrameReader::_deserializeBasicFieldInfoFast(
         return !bytes.hasFailed();
     }
     FieldBase* const field = cache.get();
-    if (!m_values.read(field ? *field : FieldBase::getInvalidField(), cache.type, bytes, bytes.filter)) {
+    bool isRead = true;
+    m_arrivals.run([&] {
+        isRead = m_values.read(field ? *field : FieldBase::getInvalidField(), cache.type, bytes, bytes.filter);
+    });
+    if (!isRead) {
         reportFailure(cache.get() ? *cache.get() : FieldBase::getInvalidField());
         return false;
     }
@@ -437,7 +441,7 @@ bool FrameReader::applyValues(std::vector<FixedValue> const& values, std::string
         }
         std::string_view const record(fields.data() + value.start, fields.size() - value.start);
         if (value.field && m_ownership.shouldWriteValue(*value.field, value.type, record)) {
-            FixedRecord::of(value.type)->load(*value.field, record.data());
+            m_arrivals.run([&] { FixedRecord::of(value.type)->load(*value.field, record.data()); });
         }
     }
     return isComplete;
@@ -506,7 +510,9 @@ void FrameReader::readFullVectors(SlaveData const& frame)
     Payload bytes(*this, frame.mFullVectorsBuffer, frame.mFullVectorsBytes);
     std::uint32_t const count = frame.mFullVectorsBytes != 0 ? bytes.get<std::uint32_t>() : 0;
     for (std::uint32_t i = 0; i < count; ++i) {
-        if (!_deserializeFullFieldInfo(bytes, m_values, false)) {
+        bool isRead = true;
+        m_arrivals.run([&] { isRead = _deserializeFullFieldInfo(bytes, m_values, false); });
+        if (!isRead) {
             Qv::LogDebug(
                 "QvContentSerialization::restoreContentState: Complete vector fields deserialization failed.\n");
             return;
@@ -520,10 +526,12 @@ void FrameReader::readChange(QvSimEvent const& event)
     // What the frames still have to bring of a vector stays as it is.
     QvSerializationUtils::SerializerMap serializers;
     QvSerializationUtils::FieldTreeReader values(&serializers, true);
-    _deserializeFullFieldInfo(bytes, values, true);
+    Qv::AllSteps steps;
+    steps.run([&] { _deserializeFullFieldInfo(bytes, values, true); });
     for (auto const& [vector, serializer] : serializers) {
         delete serializer;
     }
+    steps.finish();
 }
 
 std::vector<FieldBase const*> FrameReader::getRestoredFields() const

@@ -4,6 +4,7 @@
 #include "FieldRecord.h"
 #include "FieldTreeReader.h"
 #include "FrameStatistics.h"
+#include "Qv/AllSteps.h"
 #include "Qv/ByteReader.h"
 #include "WatchedField.h"
 #include "extensions/MissingFields.h"
@@ -132,6 +133,8 @@ private:
     Caches mDeserializationCaches;
     bool mCacheDirty = false;
     bool m_isReading = false;
+    /// Whoever hears of a value may throw: the rest of the frame arrives all the same.
+    Qv::AllSteps m_arrivals;
     std::uint32_t m_frame = 0;
     /// The last one that was read.
     FieldHeader m_header;

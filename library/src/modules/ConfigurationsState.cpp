@@ -27,7 +27,8 @@ std::vector<QvSim::QvSmartInterface<Configuration>> inCommonOrder(Configurations
     for (auto first = ordered.begin(); first != ordered.end();) {
         std::set<QvExtension const*> switched;
         for (auto configuration = first; configuration != ordered.end(); ++configuration) {
-            for (ConfigurationContainer const* const reference : (*configuration)->getExtensionConfigurations().items()) {
+            for (ConfigurationContainer const* const reference :
+                (*configuration)->getExtensionConfigurations().items()) {
                 switched.insert(reference->getExtensionField().getValue());
             }
         }

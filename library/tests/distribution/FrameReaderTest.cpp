@@ -65,12 +65,15 @@ TEST_F(FrameReaderTest, WhatASlaveLacksKeepsNothingElseFromIt)
             EXPECT_EQ(received->toInteger(), frame);
         }
     }
-    // It is found when it comes, also one that feeds nobody here.
-    target.getFieldsContainer()->_setApplicationContext(m_application->getApplicationContext());
-    target.getFieldsContainer()->_incrementManageCount();
+    // It is found when it comes, also one that feeds nobody here, in an extension that may lie where another one lay.
+    m_slave.dispatcher->removeExtension(&target);
+    QvExtension& next = m_slave.add("pump");
+    exchange();
+    next.getFieldsContainer()->_setApplicationContext(m_application->getApplicationContext());
+    next.getFieldsContainer()->_incrementManageCount();
     source.getOutput("missing").setValue(
         Qv::QvTransform(QvMath::Matrix44T<double>::multiply(QvMath::Matrix44T<double>(), 2)));
-    FieldBase const& late = *target.addOutput("missing", Types::kTransformType, QvExtension::kLastIndex);
+    FieldBase const& late = *next.addOutput("missing", Types::kTransformType, QvExtension::kLastIndex);
     m_application->update();
     exchange();
     EXPECT_TRUE(late.isEqual(source.getOutput("missing")));
@@ -174,8 +177,17 @@ TEST_F(FrameReaderTest, ObserversMayEndWhatIsBeingRead)
             source.getOutput(name).setValue(value);
         }
     };
-    change([] { throw std::runtime_error("an observer fails"); });
+    m_master.addFeeding(source, "text", Types::kStringType).setValue("new");
+    m_slave.addFeeding(target, "text", Types::kStringType).addObserver([&](FieldBase const&) {
+        throw std::runtime_error("an observer fails");
+    });
+    QvExtension& last = m_slave.add("valve");
+    m_master.addFeeding(m_master.add("valve"), "flow", Types::kIntegerType).setValue(5);
+    m_slave.addFeeding(last, "flow", Types::kIntegerType);
+    change([] { throw std::runtime_error("another one fails"); });
     EXPECT_THROW(exchange(), std::runtime_error);
+    EXPECT_EQ(received, 3);
+    EXPECT_EQ(last.getOutput("flow").toInteger(), 5);
     exchange();
     EXPECT_EQ(received, 3);
 
