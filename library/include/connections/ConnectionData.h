@@ -64,8 +64,8 @@ public:
     /// Empty when nothing is wrong.
     std::string getError() const;
 
-    /// Runs a function that changes several fields of the record. The connection follows at the end only: halfway it
-    /// would join a source with the sink of another. False when the record was deleted.
+    /// Runs a function that changes several fields of the record. The connection follows at the end only, also when the
+    /// function fails: halfway it would join a source with the sink of another. False when the record was deleted.
     bool _edit(std::function<void()> const& change);
     /// Checks the live connection against the record and mends it.
     void _onUpdateConnection();
@@ -75,7 +75,7 @@ public:
     void serialize(Archive& archive, unsigned int version);
 
 protected:
-    void _removeError();
+    void _endError() noexcept;
 
     QvData::Field<bool> m_enabled;
     QvData::Field<bool> m_feedback;
@@ -98,6 +98,7 @@ private:
     };
 
     class Update;
+    class Writer;
 
     /// False when the record was deleted.
     bool update();
@@ -108,6 +109,7 @@ private:
     void connectEnds(QvData::FieldBase* source, QvData::FieldBase* sink, Update& update);
     void followOwner();
     void _setError();
+    void _removeError();
     void _onErrorChanged(int id);
     void _removeErrorFromOwner(std::string const& successor = {});
     void _onUpdateConnectionData(QvData::FieldBase const& changed);
@@ -116,7 +118,10 @@ private:
 
     QvData::FieldBase* resolve(End& end);
     void refresh(End& end);
-    void setEnd(End& end, QvData::FieldBase* field);
+    template <class Write>
+    bool write(Write const& write);
+    bool setEnd(End& end, QvData::FieldBase* field, Writer& writer);
+    static void remember(End& end, QvData::FieldBase* field);
     void observeField(End& end);
     void waitForField(End& end);
     void onFieldDied(End& end);

@@ -25,7 +25,7 @@ bool insertRecord(QvData::FieldArray<Record>& records, std::size_t position, Fil
     fill(*record);
     QvData::Reference<Record> const inserted(record);
     Qv::AllSteps steps;
-    steps.run([&] { record->_edit([&] { steps.run([&] { records.give(record, position); }); }); });
+    steps.run([&] { record->_edit([&] { records.give(record, position); }); });
     bool const isRefused = inserted && !inserted->getParent();
     if (isRefused) {
         delete record;

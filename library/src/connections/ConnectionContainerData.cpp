@@ -35,7 +35,7 @@ ConnectionContainerData::ConnectionContainerData(Qv::QvID const& id, QvData::Con
 ConnectionContainerData::~ConnectionContainerData()
 {
     leaveIndex();
-    _removeError();
+    _endError();
 }
 
 void ConnectionContainerData::_notifyChanged(QvData::FieldBase const& source) const

@@ -1,8 +1,11 @@
 #include "connections/ConnectionData.h"
 
+#include "Qv/AllSteps.h"
+#include "Qv/HoldIfOwned.h"
 #include "Qv/QvConnectionFactory.h"
 #include "QvData/FieldInternal.h"
 #include "QvData/NotificationScope.h"
+#include "QvPlatform/Log.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvInputOutputContainer.h"
@@ -85,6 +88,34 @@ private:
     ConnectionData& m_record;
 };
 
+/// Writes fields of a record, which does not follow meanwhile. Whoever hears of one may fail, which holds up none of
+/// the others, or delete the record, which ends the writing.
+class ConnectionData::Writer : public QvData::NotificationScope
+{
+public:
+    explicit Writer(ConnectionData const& record)
+        : NotificationScope(&record)
+        , m_mute(record.m_dataObserver)
+    {
+    }
+
+    /// False when the record was deleted.
+    template <class Field, class Value>
+    bool write(Field& field, Value const& value)
+    {
+        if (goesOn()) {
+            m_steps.run([&] { setIfDifferent(field, value); });
+        }
+        return goesOn();
+    }
+
+    void finish() const { m_steps.finish(); }
+
+private:
+    Mute m_mute;
+    Qv::AllSteps m_steps;
+};
+
 ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
     : QvData::Container(id, parent)
     , m_enabled("Enabled", true, this)
@@ -112,7 +143,7 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
 
 ConnectionData::~ConnectionData()
 {
-    _removeError();
+    _endError();
     for (End* const end : {&m_source, &m_sink}) {
         end->field.setInvalidNotifier(nullptr);
         end->fieldObserver.destroy();
@@ -157,43 +188,58 @@ FieldBase* ConnectionData::getSink() const
 
 void ConnectionData::set(FieldBase* source, FieldBase* sink, bool feedback)
 {
-    {
-        Mute const mute(m_dataObserver);
-        setEnd(m_source, source);
-        setEnd(m_sink, sink);
-        setIfDifferent(m_feedback, feedback);
-    }
-    _onUpdateConnection();
+    QvData::Reference<FieldBase> const newSink(sink);
+    write([&](Writer& writer) {
+        if (setEnd(m_source, source, writer) && setEnd(m_sink, newSink.get(), writer)) {
+            writer.write(m_feedback, feedback);
+        }
+    });
 }
 
 void ConnectionData::setSource(FieldBase* source)
 {
-    {
-        Mute const mute(m_dataObserver);
-        setEnd(m_source, source);
-    }
-    _onUpdateConnection();
+    write([&](Writer& writer) { setEnd(m_source, source, writer); });
 }
 
 void ConnectionData::setSink(FieldBase* sink)
 {
-    {
-        Mute const mute(m_dataObserver);
-        setEnd(m_sink, sink);
-    }
-    _onUpdateConnection();
+    write([&](Writer& writer) { setEnd(m_sink, sink, writer); });
 }
 
-void ConnectionData::setEnd(End& end, FieldBase* field)
+/// False when the record was deleted.
+template <class Write>
+bool ConnectionData::write(Write const& write)
 {
+    return _edit([&] {
+        Writer writer(*this);
+        write(writer);
+        writer.finish();
+    });
+}
+
+bool ConnectionData::setEnd(End& end, FieldBase* field, Writer& writer)
+{
+    m_update->isOutdated = true;
+    QvData::Reference<FieldBase> const target(field);
     QvExtension* const extension = field ? field->getOwnerExtension() : nullptr;
+    std::string const path = field ? field->getPath() : std::string();
     if (end.extension.getValue() != extension) {
         end.waiter = nullptr;
-        end.extension = extension;
     }
-    setIfDifferent(end.path, field ? field->getPath() : std::string());
-    end.field = field;
+    if (!writer.write(end.extension, extension) || !writer.write(end.path, path)) {
+        return false;
+    }
+    remember(end, target.get());
     observeField(end);
+    return true;
+}
+
+/// Whoever heard of the field may have chosen another one meanwhile: that one is looked up.
+void ConnectionData::remember(End& end, FieldBase* field)
+{
+    bool const isNamed =
+        field && end.extension.getValue() == field->getOwnerExtension() && end.path.getValue() == field->getPath();
+    end.field = isNamed ? field : nullptr;
 }
 
 void ConnectionData::refresh(End& end)
@@ -216,22 +262,21 @@ void ConnectionData::observeField(End& end)
 /// The field may have another name or another place.
 void ConnectionData::onFieldPropertyChanged(End& end)
 {
-    FieldBase* const field = end.field.get();
+    QvData::Reference<FieldBase> const field = end.field;
     if (!field) {
         return;
     }
     QvExtension* const extension = field->getOwnerExtension();
-    bool const hasMoved = end.extension.getValue() != extension;
-    {
-        Mute const mute(m_dataObserver);
-        if (hasMoved) {
-            end.extension = extension;
+    // A field that went to another container of its extension has lost its connection, too.
+    bool const mustFollow = end.extension.getValue() != extension || !valid();
+    bool const lives = write([&](Writer& writer) {
+        m_update->isOutdated |= mustFollow;
+        if (writer.write(end.extension, extension) && field) {
+            writer.write(end.path, field->getPath());
         }
-        setIfDifferent(end.path, field->getPath());
-    }
-    QvData::Reference<FieldBase> const moved(field);
-    if (hasMoved && update() && !m_connection) {
-        end.field = moved;
+    });
+    if (mustFollow && lives && !m_connection) {
+        remember(end, field.get());
     }
 }
 
@@ -279,10 +324,13 @@ void ConnectionData::_destroy()
 
 void ConnectionData::destroyConnection()
 {
-    delete m_connection.get();
     m_disabledButValid = false;
     m_source.field = static_cast<FieldBase*>(nullptr);
     m_sink.field = static_cast<FieldBase*>(nullptr);
+    // Whoever hears of its end may delete the record.
+    Qv::QvConnectionBase* const connection = m_connection.get();
+    m_connection = nullptr;
+    delete connection;
 }
 
 bool ConnectionData::_extensionsValid() const
@@ -314,9 +362,12 @@ bool ConnectionData::_validateConnection()
     // Ends that are still the right ones need not be looked for again.
     QvData::Reference<FieldBase> const knownSource(hasItsEnds ? source : nullptr);
     QvData::Reference<FieldBase> const knownSink(hasItsEnds ? sink : nullptr);
+    QvData::NotificationScope const scope(this);
     destroyConnection();
-    m_source.field = knownSource;
-    m_sink.field = knownSink;
+    if (scope.goesOn()) {
+        m_source.field = knownSource;
+        m_sink.field = knownSink;
+    }
     return false;
 }
 
@@ -333,16 +384,19 @@ bool ConnectionData::update()
 bool ConnectionData::_edit(std::function<void()> const& change)
 {
     if (m_update) {
+        QvData::NotificationScope const scope(this);
         change();
-        return true;
+        return scope.goesOn();
     }
 
     Update update(*this);
-    change();
+    Qv::AllSteps steps;
+    steps.run(change);
     while (update.goesOn() && update.isOutdated) {
         update.isOutdated = false;
         updateOnce(update);
     }
+    steps.finish();
     return update.goesOn();
 }
 
@@ -356,6 +410,9 @@ bool ConnectionData::copyValue(FieldBase const& source)
 void ConnectionData::updateOnce(Update& update)
 {
     bool const isConnected = _validateConnection();
+    if (!update.goesOn()) {
+        return;
+    }
     m_disabledButValid = false;
     if (!isConnected && getOwnerExtension() && _extensionsValid()) {
         FieldBase* const source = getSource();
@@ -452,7 +509,11 @@ void ConnectionData::_onUpdateConnectionProperty()
     if (owner == m_trackedOwner.get()) {
         return;
     }
+    QvData::NotificationScope const scope(this);
     _removeErrorFromOwner();
+    if (!scope.goesOn()) {
+        return;
+    }
     m_trackedOwner = owner;
     m_mayHaveOldErrors = owner && owner->getErrorCount() > 0;
     if (owner) {
@@ -490,17 +551,15 @@ bool ConnectionData::restoreConnection()
             }
         }
     }
-    {
-        Mute const mute(m_dataObserver);
-        if (fields.first && fields.first->isValid()) {
-            setEnd(m_source, fields.first);
-        }
-        if (fields.second && fields.second->isValid()) {
-            setEnd(m_sink, fields.second);
-        }
-    }
     bool const canNeverConnect = fields.first && !fields.first->isValid() && fields.second && !fields.second->isValid();
-    _onUpdateConnection();
+    QvData::Reference<FieldBase> const sink(fields.second);
+    write([&](Writer& writer) {
+        m_update->isOutdated = true;
+        bool const hasSource = fields.first && fields.first->isValid();
+        if ((!hasSource || setEnd(m_source, fields.first, writer)) && sink && sink->isValid()) {
+            setEnd(m_sink, sink.get(), writer);
+        }
+    });
     return !canNeverConnect;
 }
 
@@ -564,9 +623,24 @@ void ConnectionData::_onErrorChanged(int)
 
 void ConnectionData::_removeError()
 {
-    _removeErrorFromOwner();
-    Mute const mute(m_errorObserver);
-    setIfDifferent(*m_error, kNoError);
+    QvData::NotificationScope const scope(this);
+    Qv::AllSteps steps;
+    steps.run([&] { _removeErrorFromOwner(); });
+    if (scope.goesOn()) {
+        Mute const mute(m_errorObserver);
+        setIfDifferent(*m_error, kNoError);
+    }
+    steps.finish();
+}
+
+/// For destructors.
+void ConnectionData::_endError() noexcept
+{
+    try {
+        _removeErrorFromOwner();
+    } catch (...) {
+        Qv::LogErrorNoThrow("ConnectionData: an observer failed when the error of a deleted connection went.\n");
+    }
 }
 
 void ConnectionData::_removeErrorFromOwner(std::string const& successor)
@@ -575,14 +649,29 @@ void ConnectionData::_removeErrorFromOwner(std::string const& successor)
     if (!owner || (successor.empty() && owner->getErrorCount() == 0)) {
         return;
     }
+    // Whoever hears of an error may delete its record, or all that the owner is part of.
+    auto const hold = Qv::holdIfOwned(owner);
+    QvData::NotificationScope const scope(this);
     std::string const identifier = _getConnectionIdentifier();
     // Others may have written to the list.
-    if (m_mayHaveOldErrors || (m_shownError && !m_shownError->toString().ends_with(identifier))) {
-        m_mayHaveOldErrors = false;
+    bool const mustSearch = m_mayHaveOldErrors || (m_shownError && !m_shownError->toString().ends_with(identifier));
+    // Until all observers have taken it well.
+    m_mayHaveOldErrors = true;
+    if (mustSearch) {
         m_shownError = static_cast<FieldBase*>(nullptr);
         owner->_removeErrorsEndingWith(identifier);
+        if (!scope.goesOn()) {
+            return;
+        }
     }
-    m_shownError = owner->_replaceError(m_shownError, successor);
+    FieldBase* const shown = owner->_replaceError(m_shownError, successor);
+    if (scope.goesOn()) {
+        m_shownError = shown;
+        m_mayHaveOldErrors = false;
+    } else if (hold && !successor.empty()) {
+        // The record went before its error was complete.
+        hold->_removeErrorsEndingWith(identifier);
+    }
 }
 
 } // namespace QvContent

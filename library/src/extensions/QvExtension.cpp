@@ -1,5 +1,6 @@
 #include "extensions/QvExtension.h"
 
+#include "Qv/AllSteps.h"
 #include "QvData/FieldProducers.h"
 #include "QvData/Reference.h"
 #include "QvPlatform/Log.h"
@@ -84,20 +85,30 @@ QvData::FieldBase* setText(Texts& texts, std::size_t index, std::string const& t
 
 QvData::FieldBase* appendText(Texts& texts, std::string const& text)
 {
-    std::size_t const index = texts.size();
-    texts.resize(index + 1);
-    return setText(texts, index, text);
+    // Whoever hears of the new item may fail, which leaves no empty one behind.
+    Qv::AllSteps steps;
+    steps.run([&] { texts.resize(texts.size() + 1); });
+    // He may also have removed others before it. No other one is empty.
+    std::size_t index = texts.size();
+    while (index > 0 && !texts[index - 1].getValue().empty()) {
+        --index;
+    }
+    QvData::FieldBase* const item = index > 0 ? setText(texts, index - 1, text) : nullptr;
+    steps.finish();
+    return item;
 }
 
 template <class Matches>
 void removeTextsIf(Texts& texts, Matches const& matches)
 {
+    Qv::AllSteps steps;
     for (std::size_t i = texts.size(); i-- > 0;) {
         // Who hears of a removal may remove others.
         if (i < texts.size() && matches(texts[i].getValue())) {
-            texts.remove(i);
+            steps.run([&] { texts.remove(i); });
         }
     }
+    steps.finish();
 }
 
 void removeTexts(Texts& texts, std::string const& text, bool exact)

@@ -190,6 +190,54 @@ TEST_F(ConnectionContainerTest, ARecordTouchesItsOwnErrorOnly)
     EXPECT_EQ(errors(), "last\nother\n");
 }
 
+/// As an editor does that removes what cannot connect.
+TEST_F(ConnectionContainerTest, WhoeverHearsOfAnErrorMayDeleteItsRecordOrFail)
+{
+    auto& records = m_connections.getConnections();
+    std::function<void()> react = [&] {
+        if (!records.empty()) {
+            m_connections.destroy(0);
+        }
+    };
+    m_node->getFieldsContainer()->getErrors().addObserver([&](QvData::FieldBase const&) { react(); });
+    m_connections.create(m_in.get(), m_out.get(), false);
+    EXPECT_TRUE(records.empty());
+    EXPECT_EQ(errors(), "");
+
+    connect();
+    records[0].setSink(nullptr);
+    EXPECT_TRUE(records.empty());
+    EXPECT_EQ(errors(), "");
+
+    react = [] { throw std::runtime_error("no room"); };
+    ConnectionContainerData& record = connect();
+    EXPECT_THROW(record.set(m_in.get(), m_out.get(), false), std::runtime_error);
+    EXPECT_EQ(errors(), "Invalid Connection: source is not an output" + record._getConnectionIdentifier() + "\n");
+    EXPECT_THROW(record.set(m_out.get(), m_in.get(), false), std::runtime_error);
+    EXPECT_EQ(errors(), "");
+    EXPECT_TRUE(isConnected(*m_in));
+    EXPECT_THROW(record.setSink(nullptr), std::runtime_error);
+    m_connections.destroy(0);
+    EXPECT_EQ(errors(), "");
+}
+
+TEST_F(ConnectionContainerTest, WhoeverHearsOfNewEndsMayDeleteTheRecordOrFail)
+{
+    Field<int> other("other", 2, m_first->getOutputContainer());
+    Field<int> third("third", 0, m_second->getInputContainer());
+    ConnectionContainerData& record = connect();
+    auto const failure = record.addObserver([](QvData::FieldBase const&) { throw std::runtime_error("no room"); });
+    EXPECT_THROW(record.set(&other, &third, false), std::runtime_error);
+    failure.destroy();
+    EXPECT_EQ(record.getSource(), &other);
+    EXPECT_EQ(record.getSink(), &third);
+    EXPECT_EQ(third.getValue(), 2);
+
+    record.addObserver([&](QvData::FieldBase const&) { m_connections.destroy(0); });
+    record.set(m_out.get(), m_in.get(), false);
+    EXPECT_TRUE(m_connections.getConnections().empty());
+}
+
 TEST_F(ConnectionContainerTest, ARecordMayChangeOrGoWhileItsFirstValueMoves)
 {
     Field<int> other("other", 0, m_second->getInputContainer());
@@ -284,7 +332,7 @@ TEST_F(ConnectionContainerTest, ASwitchedOffRecordLetsGoOfAFieldThatDies)
     m_second->getFieldsContainer()->_setApplicationContext(QvSim::ApplicationContext());
 }
 
-TEST_F(ConnectionContainerTest, ARecordFollowsTheNameOfItsField)
+TEST_F(ConnectionContainerTest, ARecordFollowsTheNameAndThePlaceOfItsField)
 {
     QvData::FieldBase* const output = m_first->addOutput("speed", QvData::Types::kIntegerType, QvExtension::kLastIndex);
     ASSERT_EQ(m_connections.create(output, m_in.get(), false), 0u);
@@ -292,6 +340,13 @@ TEST_F(ConnectionContainerTest, ARecordFollowsTheNameOfItsField)
     output->setID("velocity");
     EXPECT_EQ(record["Source Field"].toString(), "Outputs.velocity");
     EXPECT_TRUE(isConnected(*m_in));
+
+    auto* const group = static_cast<QvData::Container*>(
+        m_first->addOutput("group", QvData::Types::kContainerType, QvExtension::kLastIndex));
+    output->setParent(group);
+    EXPECT_EQ(record["Source Field"].toString(), "Outputs.group.velocity");
+    EXPECT_TRUE(isConnected(*m_in));
+    output->setParent(m_first->getOutputContainer());
 
     // Also of one that was away for a while.
     m_first->removeOutput("velocity");

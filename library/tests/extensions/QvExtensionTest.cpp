@@ -220,6 +220,22 @@ TEST(QvExtension, AnObserverMayClearTheErrorsAtEveryChange)
     EXPECT_EQ(extension->getErrorCount(), 0u);
 }
 
+TEST(QvExtension, AnObserverThatFailsOrRemovesOtherErrorsLeavesNoneWithoutText)
+{
+    auto const extension = makeExtension();
+    extension->addError("no oil", false);
+    auto const removal =
+        extension->addObserver([&](QvData::FieldBase const&) { extension->removeError("oil", false); });
+    extension->addError("no water", false);
+    removal.destroy();
+    ASSERT_EQ(extension->getErrorCount(), 1u);
+    EXPECT_EQ(extension->getError(0), "no water");
+
+    extension->addObserver([](QvData::FieldBase const&) { throw std::runtime_error("no room"); });
+    EXPECT_THROW(extension->addError("no fuel", false), std::runtime_error);
+    EXPECT_EQ(extension->getError(1), "no fuel");
+}
+
 TEST(QvExtension, GetsErrorsFromOtherThreadsWhileItsStateChanges)
 {
     constexpr int kRounds = 2000;
