@@ -17,6 +17,7 @@
 #include <gtest/gtest.h>
 
 #include <stdexcept>
+#include <thread>
 
 namespace {
 
@@ -81,6 +82,27 @@ TEST_F(QvObjectInstances, AreCopiesThatStayBoundToTheirDefinition)
     auto const before = allOf(*m_instance);
     EXPECT_TRUE(m_instance->sync());
     EXPECT_EQ(allOf(*m_instance), before);
+}
+
+TEST_F(QvObjectInstances, AreSynchronisedWhileOtherThreadsReportErrors)
+{
+    constexpr int kRounds = 300;
+    Qv::QvSmartPtr<QvExtension> const copy(find("first"));
+    std::thread reports([&] {
+        for (int i = 0; i < 20 * kRounds; ++i) {
+            QvExtension& pump = i % 2 == 0 ? *m_first : *copy;
+            pump.addError("broken " + std::to_string(i % 7), false);
+            pump.addInfo("runs " + std::to_string(i % 7), false);
+            pump.clearErrors();
+        }
+        m_first->addError("leaks", false);
+    });
+    for (int i = 0; i < kRounds; ++i) {
+        m_instance->sync();
+    }
+    reports.join();
+    m_instance->sync();
+    EXPECT_EQ(copy->getErrorCount(), 1u);
 }
 
 TEST_F(QvObjectInstances, FollowTheChildrenOfTheirDefinition)
