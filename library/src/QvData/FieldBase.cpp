@@ -1,6 +1,7 @@
 #include "QvData/FieldBase.h"
 
 #include "OwnerExtension.h"
+#include "Qv/AllSteps.h"
 #include "Qv/FindFromEnds.h"
 #include "Qv/QvConnectionBase.h"
 #include "QvData/Container.h"
@@ -274,18 +275,22 @@ bool FieldBase::setParent(Container* parent)
     if (parent && parent->_isSelfOrBelow(*this)) {
         return false;
     }
-    if (!leaveParentFor(parent)) {
-        return false;
+    NotificationScope const scope(this, parent ? static_cast<FieldBase*>(parent) : this);
+    Qv::AllSteps steps;
+    bool hasLeft = false;
+    if (!steps.run([&] { hasLeft = leaveParentFor(parent); })) {
+        // Whoever heard of it has failed. A field that nobody has any more arrives all the same.
+        hasLeft = scope.goesOn() && !m_parent && !(parent && parent->_isSelfOrBelow(*this));
     }
     // An application that keeps nothing for later reports the addition at once.
-    NotificationScope const scope(this);
-    if (parent) {
-        parent->_addField(this);
+    if (hasLeft && parent) {
+        steps.run([&] { parent->_addField(this); });
     }
-    if (scope.goesOn()) {
-        _notifyPathChanged();
+    if (hasLeft && scope.ownerLives()) {
+        steps.run([&] { _notifyPathChanged(); });
     }
-    return true;
+    steps.finish();
+    return hasLeft;
 }
 
 bool FieldBase::leaveParentFor(Container* next)

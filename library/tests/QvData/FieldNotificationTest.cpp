@@ -8,6 +8,7 @@
 
 #include <functional>
 #include <memory>
+#include <stdexcept>
 #include <string>
 #include <utility>
 
@@ -175,6 +176,15 @@ TEST_F(FieldNotificationTest, AMoveEndsWhenItsReportRemovesTheNewParent)
     EXPECT_FALSE(m_speed->setParent(target));
     EXPECT_EQ(m_speed->getParent(), nullptr);
     delete m_speed;
+}
+
+TEST_F(FieldNotificationTest, AFieldArrivesAlsoWhenAnObserverOfItsFormerParentFails)
+{
+    m_group->addObserver([](FieldBase const&) { throw std::runtime_error("no room"); });
+    Container target("target", nullptr);
+    EXPECT_THROW(m_speed->setParent(&target), std::runtime_error);
+    EXPECT_EQ(&target["speed"], m_speed);
+    EXPECT_TRUE(m_group->empty());
 }
 
 TEST_F(FieldNotificationTest, AnAdditionThatIsReportedAtOnceMayBeUndone)
