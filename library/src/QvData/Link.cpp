@@ -1,5 +1,6 @@
 #include "QvData/Link.h"
 
+#include "QvPlatform/Log.h"
 #include "extensions/QvExtension.h"
 
 #include <utility>
@@ -138,7 +139,13 @@ void Link::_onFieldInvalid()
             observe(*extension);
         }
     }
-    tellOwner();
+    // The field's destructor cannot fail.
+    std::string const path = m_fieldPath;
+    try {
+        tellOwner();
+    } catch (...) {
+        Qv::LogErrorNoThrow("Link: an observer failed when the linked field %s was deleted.\n", path.c_str());
+    }
 }
 
 std::string Link::toString() const

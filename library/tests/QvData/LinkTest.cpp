@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <stdexcept>
 #include <string>
 
 using namespace QvData;
@@ -53,6 +54,18 @@ TEST_F(LinkTest, FollowsItsFieldThroughDeathAndReturn)
     m_extension->getInputContainer()->refreshObservers();
     EXPECT_EQ(link.getField(), m_speed);
     EXPECT_EQ(heard(), "+");
+}
+
+TEST_F(LinkTest, AnOwnerThatFailsDoesNotKeepTheFieldFromDying)
+{
+    Link link(m_speed);
+    Link other(m_speed);
+    link.setOnChanged([](Link*) { throw std::runtime_error("no room"); });
+    watch(other);
+    m_extension->getInputContainer()->removeField("speed");
+    EXPECT_TRUE(m_extension->getInputContainer()->empty());
+    EXPECT_EQ(link.getField(), nullptr);
+    EXPECT_EQ(heard(), "-");
 }
 
 TEST_F(LinkTest, WaitsForItsExtension)
