@@ -12,6 +12,7 @@
 #include "stations/IAcceptRoleFeature.h"
 #include "stations/IDevice.h"
 
+#include <atomic>
 #include <cstddef>
 #include <functional>
 #include <set>
@@ -138,6 +139,8 @@ private:
     int m_defaultPresetCount = 0;
     mutable Handler m_eventHandler{m_mutex};
     QvData::DelegateConnection m_calibrationObserver;
+    /// The handler's field, for all threads.
+    std::atomic<bool> m_isCalibrating = false;
     /// While presets are mapped.
     std::unordered_map<std::string, Device> m_devicesByIdentity;
     /// Of a frame: an observer that fails keeps no other mapping from its work.

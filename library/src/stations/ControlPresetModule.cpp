@@ -110,6 +110,7 @@ void ControlPresetModule::onAddToApplication(QvApplication* application)
 {
     m_eventHandler.init(application);
     m_calibrationObserver = m_eventHandler.m_calibration.addObserver([this](bool isEnabled) {
+        m_isCalibrating = isEnabled;
         if (isEnabled) {
             _onActivateAllDeviceCalibration();
         } else {
@@ -577,7 +578,7 @@ void ControlPresetModule::_onDeactivateAllDeviceCalibration()
 
 bool ControlPresetModule::isDeviceCalibrationEnabled() const
 {
-    return m_eventHandler.m_calibration.getValue();
+    return m_isCalibrating;
 }
 
 } // namespace QvSim

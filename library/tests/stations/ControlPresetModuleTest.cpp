@@ -14,10 +14,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <optional>
+#include <thread>
 
 using namespace QvSim;
 using namespace TestStations;
@@ -392,9 +394,19 @@ TEST_F(ControlPresetModuleTest, takesWhatIsWholeOfATableOfPreferredPresets)
 
 TEST_F(ControlPresetModuleTest, replicatesDevicesWhileTheyAreCalibrated)
 {
+    std::atomic<bool> isEnabled = false;
+    std::thread observer([&] {
+        for (bool isSeen = false; !isSeen;) {
+            bool const isExpected = isEnabled;
+            isSeen = service().isDeviceCalibrationEnabled();
+            ASSERT_TRUE(isSeen || !isExpected);
+        }
+    });
     EXPECT_TRUE(service().activateDeviceCalibration());
     runFrames();
     EXPECT_TRUE(service().isDeviceCalibrationEnabled());
+    isEnabled = true;
+    observer.join();
     EXPECT_TRUE(service().deactivateDeviceCalibration());
     runFrames();
     EXPECT_FALSE(service().isDeviceCalibrationEnabled());
