@@ -96,6 +96,8 @@ public:
                 using Serializer = detail::iserializer<json_iarchive, T>;
                 auto const& serializer = serialization::singleton<Serializer>::get_const_instance();
                 m_loadedObjects.startPending(&item.value(), serializer);
+                // Whoever made it gives it away.
+                item.value()._setDeletable(true);
             }
             if (std::is_same_v<T, QvData::FieldBase> || std::is_same_v<T, QvData::Container> || !item.name()) {
                 if (startFieldValue(item.name())) {

@@ -253,6 +253,22 @@ TEST(FieldStorage, DeclaredFieldsStayWhatTheyAre)
     EXPECT_FALSE(container["renamed"].isValid());
 }
 
+/// A container takes, names and deletes only what it may.
+TEST(FieldStorage, FieldsThatComeWithTheirPointersAreFreeToBeTaken)
+{
+    Field<int> stored("f", 7, nullptr);
+    FieldBase* const pointer = &stored;
+    throughFiles([&](auto& archive) { archive << make_nvp("field", pointer); },
+        [](auto& archive) {
+            Container container("c", nullptr);
+            FieldBase* const field = QvPersistence::loadOwned<FieldBase>(archive, "field").release();
+            ASSERT_TRUE(field);
+            EXPECT_TRUE(field->setID("taken"));
+            EXPECT_TRUE(field->setParent(&container));
+            EXPECT_EQ(container["taken"].toInteger(), 7);
+        });
+}
+
 namespace {
 
 /// Reads a field as XML archives hold it: the members of the part that all fields have, then those of the class. Tells
