@@ -206,9 +206,8 @@ void ExtensionData::pullContentID()
     // Also that of a whole object from another file: it has this id when the file is read.
     m_contentID.setFile(filePath);
     if (QvContentRegistry::getExtension(m_contentID) != m_extension.get()) {
-        // Another copy of what came from elsewhere may lie in this file already.
-        m_contentID = findFreeID(m_contentID);
-        m_extension->_setContentID(m_contentID);
+        setFreeID(*m_extension, m_contentID);
+        m_contentID = m_extension->getContentID();
     }
 }
 

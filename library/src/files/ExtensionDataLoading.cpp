@@ -142,6 +142,23 @@ void removeObsoleteErrors(QvExtension& extension)
     }
 }
 
+/// The parts of the copy have the same ids as those of the original, but in another file.
+void takePartIDs(QvObject& copy, QvObject& original)
+{
+    for (std::size_t i = 0; i < std::min(copy.getExtensionCount(), original.getExtensionCount()); ++i) {
+        QvExtension* const part = copy.getExtension(i);
+        QvExtension* const originalPart = original.getExtension(i);
+        QvContentID id = originalPart->getContentID();
+        if (id.getAncestors().empty()) {
+            id.setFile(copy.getContentID().getFile());
+            part->_setContentID(findFreeID(id));
+        }
+        if (part->toObject() && originalPart->toObject()) {
+            takePartIDs(*part->toObject(), *originalPart->toObject());
+        }
+    }
+}
+
 /// Null when the file holds none. The definitions are those of other files that the object needs.
 Qv::QvSmartPtr<QvObject> loadObject(std::string const& fileName, ExtensionData::Definitions& definitions)
 {
@@ -296,14 +313,21 @@ void ExtensionData::_loadFromDefinition(char const* path)
     }
 }
 
-/// Takes the whole object of another file, of which this file may hold several copies.
+/// Takes the whole object of another file, of which this file may hold several copies. The ids of its parts do not
+/// depend on what is in memory.
 void ExtensionData::takeObject(QvObject& object, char const* path)
 {
-    bool const isCopy = !(m_contentID.getIdentifier() == object.getContentID().getIdentifier());
+    bool const isSame = m_contentID.getIdentifier() == object.getContentID().getIdentifier();
     // It may be in memory already, as a part of another one.
-    m_extension = object.getOwner() ? object._cloneImplementation({}, true) : Qv::QvSmartPtr<QvObject>(&object);
-    if (m_extension && isCopy) {
-        bindContentID(path);
+    bool const isTaken = object.getOwner() != nullptr;
+    m_extension = isTaken ? object._cloneImplementation({}, true) : Qv::QvSmartPtr<QvObject>(&object);
+    if (!m_extension || (isSame && !isTaken)) {
+        return;
+    }
+    bindContentID(path);
+    if (isSame) {
+        takePartIDs(*m_extension->toObject(), object);
+    } else {
         setPartIDs(*m_extension->toObject());
     }
 }

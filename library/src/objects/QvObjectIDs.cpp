@@ -51,6 +51,16 @@ void setPartIDs(QvObject& copy)
     visitChildren(&copy, setID, false);
 }
 
+void setFreeID(QvExtension& extension, QvContentID const& wanted)
+{
+    QvContentID const id = findFreeID(wanted);
+    extension._setContentID(id);
+    bool const isCopy = !(id.getIdentifier() == wanted.getIdentifier());
+    if (QvObject* const object = isCopy ? extension.toObject() : nullptr) {
+        setPartIDs(*object);
+    }
+}
+
 bool _isCopyAbove(QvExtension const* extension, QvExtension const* original, QvExtension::CloneMap const& clones)
 {
     for (; original; original = original->getOwner()) {
@@ -76,17 +86,15 @@ void QvObject::_setContentID(QvContentID const& id)
         if (childID.getAncestors().empty()) {
             childID.setFile(getContentID().getFile());
             if (!(childID == child->getContentID())) {
-                // A file may hold several copies of an object that has a file of its own.
-                childID = findFreeID(childID);
+                setFreeID(*child, childID);
             }
         } else if (root) {
             childID.setParentID(root->getContentID());
-        } else {
-            continue;
-        }
-        // A child that came from another instance of the definition may find its id taken here. It keeps its own then.
-        if (!QvContentRegistry::isRegistered(childID)) {
-            child->_setContentID(childID);
+            // A child that came from another instance of the definition may find its id taken here. It keeps its own
+            // then.
+            if (!QvContentRegistry::isRegistered(childID)) {
+                child->_setContentID(childID);
+            }
         }
     }
 }

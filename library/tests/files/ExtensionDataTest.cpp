@@ -4,6 +4,7 @@
 #include "StoredContent.h"
 #include "TemporaryFolder.h"
 #include "archives/QvArchive.h"
+#include "objects/ExtensionTree.h"
 #include "objects/QvContentRegistry.h"
 #include "training/QvQHLInterface.h"
 
@@ -216,6 +217,36 @@ TEST_F(ExtensionDataTest, ASceneHoldsManyCopiesOfTheObjectOfAFile)
     auto const scene = load(path("scene"));
     ASSERT_TRUE(scene);
     EXPECT_EQ(getGauge(scene->getExtension(2))->getContentID(), ids[3]);
+}
+
+/// The tank of the truck has the file, and there the id, of the other one.
+TEST_F(ExtensionDataTest, ASceneHoldsAnObjectAlsoAsPartOfAnotherOne)
+{
+    ASSERT_TRUE(save(makeTank("Tank"), path("tank")));
+    {
+        auto const truck = make<Tank>("Truck");
+        truck->toObject()->add(load(path("tank")).get());
+        ASSERT_TRUE(save(truck, path("truck")));
+    }
+    for (auto const& files : {std::pair("truck", "tank"), std::pair("tank", "truck")}) {
+        SCOPED_TRACE(files.first);
+        std::vector<QvContentID> ids[2];
+        auto const collect = [&](QvObject* scene, std::vector<QvContentID>& found) {
+            visitExtensions(scene, [&](QvExtension* extension) { found.push_back(extension->getContentID()); });
+        };
+        {
+            auto const scene = make<Tank>("Scene");
+            scene->toObject()->add(load(path(files.first)).get());
+            scene->toObject()->add(load(path(files.second)).get());
+            ASSERT_TRUE(save(scene, path("scene")));
+            collect(scene->toObject(), ids[0]);
+        }
+        auto const scene = load(path("scene"));
+        ASSERT_TRUE(scene);
+        collect(scene.get(), ids[1]);
+        EXPECT_EQ(ids[0].size(), 6u);
+        EXPECT_EQ(ids[0], ids[1]);
+    }
 }
 
 TEST_F(ExtensionDataTest, FilesThatNameEachOtherAreLoaded)
