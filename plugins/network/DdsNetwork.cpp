@@ -45,7 +45,10 @@ std::string domainSettings(
         "<Discovery><ExternalDomainId>" +
         std::to_string(kDomain) + "</ExternalDomainId><Tag>" + tag + "</Tag><SPDPMulticastAddress>" + eventGroup +
         "</SPDPMulticastAddress></Discovery>"
-        "<Internal><Watermarks><WhcHigh>10MB</WhcHigh></Watermarks><SocketReceiveBufferSize max=\"16MB\"/></Internal>";
+        // So much may wait for the answer of a process before the others have to wait as well: one that was killed is
+        // missed after 10 s only.
+        "<Internal><Watermarks><WhcHigh>10MB</WhcHigh><WhcHighInit>10MB</WhcHighInit><WhcAdaptive>false</WhcAdaptive>"
+        "</Watermarks><SocketReceiveBufferSize max=\"16MB\"/></Internal>";
     if (frameGroup != eventGroup) {
         settings += "<Partitioning><NetworkPartitions><NetworkPartition Name=\"Frames\" Address=\"" + frameGroup +
                     "\"/></NetworkPartitions><PartitionMappings><PartitionMapping NetworkPartition=\"Frames\" "

@@ -192,6 +192,50 @@ TEST(DdsNetwork, AKilledSlaveHoldsUpNobody)
     Process const next([&] { run(isReplaced); });
 }
 
+TEST(DdsNetwork, TheOthersHearEachOtherWhenOneIsKilledAndStartedAgain)
+{
+    std::array<Milestone, 3> isHeard;
+    Milestone isStartedAgain;
+    Milestone isOver;
+    Process const master([&] {
+        Member member(eCommunicationModel::kMaster);
+        EventData data;
+        data << std::string(1000, 'x');
+        member.runUntil([&] {
+            send(kHello, data);
+            return isOver.isReached();
+        });
+    });
+    auto const listen = [&](Milestone& isDone) {
+        Member member(eCommunicationModel::kSlave);
+        member.listen(kHello, [&](EventData const&) { isDone.reach(); });
+        member.runUntil([&] { return isOver.isReached(); });
+    };
+    Process const neighbour([&] {
+        Member member(eCommunicationModel::kSlave);
+        int heardAfterwards = 0;
+        auto last = std::chrono::steady_clock::now();
+        std::chrono::duration<double> longestSilence(0);
+        member.listen(kHello, [&](EventData const&) {
+            auto const now = std::chrono::steady_clock::now();
+            longestSilence = std::max<std::chrono::duration<double>>(longestSilence, now - last);
+            last = now;
+            isHeard[0].reach();
+            heardAfterwards += isStartedAgain.isReached() ? 1 : 0;
+        });
+        member.runUntil([&] { return heardAfterwards > 200; });
+        EXPECT_LT(longestSilence.count(), 5);
+        isOver.reach();
+    });
+    Process slave([&] { listen(isHeard[1]); });
+    isHeard[0].wait();
+    isHeard[1].wait();
+    slave.kill();
+    Process const next([&] { listen(isHeard[2]); });
+    isHeard[2].wait();
+    isStartedAgain.reach();
+}
+
 TEST(DdsNetwork, ASlaveFollowsTheNextMaster)
 {
     Milestone isFirstFollowed;
