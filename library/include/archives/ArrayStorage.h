@@ -84,11 +84,11 @@ void serialize(Archive& archive, Qv::QvArray<T>& array, unsigned int)
     }
 }
 
-/// The same for a vector, in the library's own form. That one's reader would take memory for any count.
+/// The same for a vector, in the library's own form. That one's reader would take memory for any count. Vectors of
+/// numbers have another form, for which the library's header is included where they are stored.
 template <class Archive, class T>
-void serialize(Archive& archive, std::vector<T>& vector, unsigned int)
+requires(!std::is_arithmetic_v<T>) void serialize(Archive& archive, std::vector<T>& vector, unsigned int)
 {
-    static_assert(!std::is_arithmetic_v<T>, "the library keeps vectors of numbers in another form");
     collection_size_type count(vector.size());
     item_version_type itemVersion(version<T>::value);
     archive& make_nvp("count", count);

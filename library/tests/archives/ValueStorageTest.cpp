@@ -4,6 +4,7 @@
 #include "StoredForms.h"
 #include "TemporaryFolder.h"
 
+#include <boost/serialization/vector.hpp>
 #include <gmock/gmock.h>
 
 using boost::archive::json_iarchive;
@@ -129,6 +130,9 @@ TEST(ValueStorage, EveryValueComesBack)
         EXPECT_EQ(box.getMin(), Vector3T<double>(1, 2, 3));
         EXPECT_EQ(box.getMax(), Vector3T<double>(4, 5, 6));
     }
+    // A plug-in's class may keep its numbers in a plain vector.
+    std::vector<double> const numbers{1.5, -2};
+    EXPECT_THAT(storeAndRead(numbers, {3.0}), Each(numbers));
 }
 
 TEST(ValueStorage, LongTextsAreCut)
