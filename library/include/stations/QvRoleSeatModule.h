@@ -127,7 +127,8 @@ private:
         QvData::DelegateConnection observer;
         /// Somebody asked for the role that is on the seat, or for none. Processes that come later have to be told.
         bool isRequested = false;
-        /// Was on the seat when it left the application, and gets back there: content leaves also while it is saved.
+        /// Was on the seat by request when it left the application, and gets back there: content leaves also while it
+        /// is saved.
         Qv::QvWeakPtr<QvExtension> formerRole;
     };
 

@@ -250,8 +250,11 @@ void QvRoleSeatModule::removeRole(Role const& role)
     change([this, role, hidden] {
         auto const seats = getSeats(role);
         for (Seat const& seat : seats) {
+            // What it prefers a seat takes by itself.
+            SeatRecord const* const former = findRecord(seat);
+            bool const isRequested = former && former->isRequested;
             _clearSeat(seat);
-            if (SeatRecord* const record = findRecord(seat)) {
+            if (SeatRecord* const record = isRequested ? findRecord(seat) : nullptr) {
                 record->formerRole = role.getExtension();
             }
         }

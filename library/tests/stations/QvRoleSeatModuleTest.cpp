@@ -219,6 +219,13 @@ TEST_F(QvRoleSeatModuleTest, ARoleThatLeavesAndComesBackIsOnItsSeatsAgain)
 {
     m_left->m_applyFirstRole = true;
     addAll();
+    for (auto const& role : {m_driver, m_helper}) {
+        m_application->remove(role);
+    }
+    for (auto const& role : {m_driver, m_helper}) {
+        m_application->add(role);
+    }
+    EXPECT_EQ(manager().getRole(m_left), m_driver) << "the first one, for which nobody has asked";
     manager().applyRole(m_helper, m_left);
     manager().applyRole(m_helper, m_right);
     runFrames();
