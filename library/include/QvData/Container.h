@@ -135,10 +135,10 @@ private:
     /// The child gets the identifier unless another one has it.
     void changeInternalIdentifier(FieldBase& child, std::uint32_t identifier);
 
-    /// Of containers with many children; null for others and for arrays.
-    std::unique_ptr<ChildIndex> m_index;
     Types::FieldTypeEnum m_fieldType = Types::kUndefined;
     std::uint32_t m_nextInternalIdentifier = 1;
+    /// Of containers with many children; null for others and for arrays.
+    std::unique_ptr<ChildIndex> m_index;
 };
 
 } // namespace QvData

@@ -300,8 +300,8 @@ private:
     mutable Qv::QvID m_id;
     std::uint32_t m_internalIdentifier = 0;
     Types::DataTypeEnum m_dataType;
-    bool m_isElement = false;
     Qv::QvPhysicalDimension::ePhysicalDimension m_physicalDimension = Qv::QvPhysicalDimension::kNone;
+    bool m_isElement = false;
     std::string const* m_description;
     Container* m_parent = nullptr;
     mutable std::unique_ptr<FieldInternal> m_internal;
