@@ -15,6 +15,12 @@
 #include <utility>
 #include <vector>
 
+namespace Qv {
+
+class AllSteps;
+
+} // namespace Qv
+
 namespace QvSim {
 
 class IObject;
@@ -39,7 +45,8 @@ class UniqueNamesCollection;
 class QvObject : public QvExtension
 {
 public:
-    /// Follows the children of objects. It unregisters itself before it is destroyed.
+    /// Follows the children of objects. It unregisters itself before it is destroyed. What it throws goes to whoever
+    /// changes the children, after all listeners have heard.
     class Listener
     {
     public:
@@ -229,7 +236,7 @@ private:
     bool isFree(QvExtension const* extension) const;
     bool nameNewChild(QvExtension* extension);
     template <class Notify>
-    void notifyListeners(QvExtension const* child, Notify const& notify);
+    void notifyListeners(QvExtension const* child, Qv::AllSteps& steps, Notify const& notify);
     bool isRegistered(Listener const* listener) const;
 
     // QvObjectCloning.cpp

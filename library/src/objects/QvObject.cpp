@@ -56,11 +56,6 @@ bool acceptsModules(QvObject const& object)
     return isMissing || implementationAs<IAcceptSimulatorModule>(&object);
 }
 
-bool isDispatcher(QvObject::Listener* listener)
-{
-    return dynamic_cast<QvContentDispatcher*>(listener) != nullptr;
-}
-
 /// Stands in for a missing plug-in.
 class UnknownObject : public IObject
 {
@@ -299,29 +294,21 @@ bool QvObject::nameNewChild(QvExtension* extension)
     return false;
 }
 
+/// All hear, whatever one of them throws: who misses a removal goes on with an extension that may be gone.
 template <class Notify>
-void QvObject::notifyListeners(QvExtension const* child, Notify const& notify)
+void QvObject::notifyListeners(QvExtension const* child, Qv::AllSteps& steps, Notify const& notify)
 {
     // Listeners may register and unregister others, or themselves, meanwhile: those that have gone are skipped.
     auto const listeners = [&] {
         std::lock_guard const lock(m_listenerLock);
         return m_listeners;
     }();
-    // A dispatcher that does not hear of a removal goes on with an extension that may be gone. So all of them hear, and
-    // what one throws comes after that.
-    Qv::AllSteps dispatchers;
     m_rounds.run(child, [&](std::size_t i) {
         if (i < listeners.size() && isRegistered(listeners[i])) {
-            if (isDispatcher(listeners[i])) {
-                dispatchers.run([&] { notify(*listeners[i]); });
-            } else {
-                dispatchers.finish();
-                notify(*listeners[i]);
-            }
+            steps.run([&] { notify(*listeners[i]); });
         }
         return i < listeners.size();
     });
-    dispatchers.finish();
 }
 
 void QvObject::_addExtensionToList(QvExtension* extension)
@@ -343,7 +330,8 @@ void QvObject::_addExtensionToList(QvExtension* extension)
         m_children.insert(position, Child{ordinal, held});
     }
     extension->_setOwner(this);
-    QvContentRegistry::_updateOwner(extension, nullptr);
+    Qv::AllSteps steps;
+    steps.run([&] { QvContentRegistry::_updateOwner(extension, nullptr); });
 
     // Each hook may send the child away, or even bring it back: whoever comes next knows that already.
     Place& place = m_places.at(extension);
@@ -354,18 +342,18 @@ void QvObject::_addExtensionToList(QvExtension* extension)
         callPlugin(
             kFault, [&] { getIObject()->onExtensionAdded(extension); }, *this, *extension);
     }
-    if (place.stay != Stay::kNew) {
-        return;
+    if (place.stay == Stay::kNew) {
+        place.stay = Stay::kChild;
+        notifyListeners(extension, steps, [&](Listener& listener) {
+            bool const recursive = listener.recursive;
+            listener.onExtensionAdded(this, extension);
+            if (QvObject* const object = recursive ? extension->toObject() : nullptr;
+                object && extension->getOwner() == this && isRegistered(&listener)) {
+                object->registerListener(&listener);
+            }
+        });
     }
-    place.stay = Stay::kChild;
-    notifyListeners(extension, [&](Listener& listener) {
-        bool const recursive = listener.recursive;
-        listener.onExtensionAdded(this, extension);
-        if (QvObject* const object = recursive ? extension->toObject() : nullptr;
-            object && extension->getOwner() == this && isRegistered(&listener)) {
-            object->registerListener(&listener);
-        }
-    });
+    steps.finish();
 }
 
 void QvObject::remove(QvExtension* extension)
@@ -416,7 +404,8 @@ void QvObject::_removeExtension(QvExtension* extension)
         m_children.erase(findChild(extension));
         leavePlace(extension);
     }
-    QvContentRegistry::_updateOwner(extension, this);
+    Qv::AllSteps steps;
+    steps.run([&] { QvContentRegistry::_updateOwner(extension, this); });
     if (QvObject* const object = extension->toObject()) {
         // Before anybody is told: listeners may end meanwhile, and must not stay with an object that lives on.
         std::lock_guard const lock(m_listenerLock);
@@ -426,11 +415,12 @@ void QvObject::_removeExtension(QvExtension* extension)
             }
         }
     }
-    notifyListeners(extension, [&](Listener& listener) { listener.onExtensionRemoved(this, extension); });
+    notifyListeners(extension, steps, [&](Listener& listener) { listener.onExtensionRemoved(this, extension); });
     // A listener may have given it a new owner, here or elsewhere.
     if (!extension->getOwner() && extension->getApplicationContext().isInApplication()) {
         leaveApplication(*extension);
     }
+    steps.finish();
 }
 
 // Listeners
@@ -448,7 +438,8 @@ void QvObject::registerListener(Listener* listener)
         return;
     }
     // The dispatcher brings new content to the modules before anybody else works with it.
-    m_listeners.insert(isDispatcher(listener) ? m_listeners.begin() : m_listeners.end(), listener);
+    bool const isFirst = dynamic_cast<QvContentDispatcher*>(listener) != nullptr;
+    m_listeners.insert(isFirst ? m_listeners.begin() : m_listeners.end(), listener);
     if (listener->recursive) {
         for (std::size_t i = 0; i < getExtensionCount(); ++i) {
             if (QvObject* const object = getExtension(i)->toObject()) {

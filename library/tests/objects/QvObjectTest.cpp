@@ -373,6 +373,20 @@ TEST(QvObject, TellsListenersOfItsChildren)
     EXPECT_THAT(direct.events, ElementsAre("A-B"));
 }
 
+TEST(QvObject, AListenerThatThrowsKeepsNobodyFromHearing)
+{
+    auto const object = make<QvObject>("object");
+    auto const child = make("child");
+    Listener failing(false), second(false);
+    failing.onEvent = [](QvExtension*) { throw std::runtime_error("listener"); };
+    object->registerListener(&failing);
+    object->registerListener(&second);
+    EXPECT_THROW(object->add(child), std::runtime_error);
+    EXPECT_EQ(child->getOwner(), object.get());
+    EXPECT_THROW(object->remove(child), std::runtime_error);
+    EXPECT_THAT(second.events, ElementsAre("object+child", "object-child"));
+}
+
 /// They may be gone, while the removed object lives on.
 TEST(QvObject, LosesTheListenersThatEndWhileItIsRemoved)
 {
