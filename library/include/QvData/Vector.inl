@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <memory>
+#include <optional>
+#include <type_traits>
 #include <utility>
 
 /// The bodies of Vector<T>, for the one source file that instantiates the vector of a T.
@@ -147,26 +149,41 @@ bool Vector<T>::copyValue(FieldBase const& source)
     return false;
 }
 
+/// The elements of a vector that was made for a JSON object file. These do not tell vectors of other integers from
+/// vectors of int, nor what an empty one is for.
 template <class T>
-bool Vector<T>::initializeFrom(FieldBase const& source)
+std::optional<Qv::QvArray<T>> elementsFromJson(FieldBase const& source)
 {
-    // Object files in JSON do not tell vectors of other integers from vectors of int.
+    auto const* const vector = dynamic_cast<VectorBase const*>(&source);
+    if (vector && vector->size() == 0 && !dynamic_cast<Vector<T> const*>(vector)) {
+        return Qv::QvArray<T>();
+    }
     if constexpr (std::is_integral_v<T> && !std::is_same_v<T, int> && !std::is_same_v<T, bool>) {
-        if (auto const* const integers = dynamic_cast<Vector<int> const*>(&source)) {
+        if (auto const* const integers = dynamic_cast<Vector<int> const*>(vector)) {
             Qv::QvArray<T> elements;
             elements.reserve(integers->size());
             for (int const element : integers->getElements()) {
                 elements.push_back(static_cast<T>(element));
             }
-            NotificationScope const scope(this, &source);
-            setElements(elements);
-            if (scope.goesOn()) {
-                FieldInternal::copyFieldInternals(&source, this, false);
-            }
-            return true;
+            return elements;
         }
     }
-    return VectorBase::initializeFrom(source);
+    return std::nullopt;
+}
+
+template <class T>
+bool Vector<T>::initializeFrom(FieldBase const& source)
+{
+    auto const elements = elementsFromJson<T>(source);
+    if (!elements) {
+        return VectorBase::initializeFrom(source);
+    }
+    NotificationScope const scope(this, &source);
+    setElements(*elements);
+    if (scope.goesOn()) {
+        FieldInternal::copyFieldInternals(&source, this, false);
+    }
+    return true;
 }
 
 template <class T>

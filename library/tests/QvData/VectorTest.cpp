@@ -161,7 +161,8 @@ TEST(EveryVectorTest, GrowsWithTheDefaultOfItsType)
     expectNewElement<Qv::QvTransform>(Qv::QvTransform::kIdentity, Types::kTransformType, 128);
 }
 
-TEST(EveryVectorTest, InitialisesFromIntegers)
+/// JSON object files do not tell all types of vectors.
+TEST(EveryVectorTest, InitialisesFromIntegersAndFromEmptyVectors)
 {
     Vector<int> integers("integers", nullptr);
     integers.resize(2);
@@ -172,6 +173,10 @@ TEST(EveryVectorTest, InitialisesFromIntegers)
     EXPECT_TRUE(vector.initializeFrom(integers));
     EXPECT_EQ(vector.getValue(1), 4294967295u);
     EXPECT_TRUE(vector.getMetadataAsBool(kMetadataHidden));
+
+    Vector<double> const empty("empty", nullptr);
+    EXPECT_TRUE(vector.initializeFrom(empty));
+    EXPECT_EQ(vector.size(), 0u);
 }
 
 } // namespace
