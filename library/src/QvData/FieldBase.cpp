@@ -12,6 +12,7 @@
 #include "QvData/NotificationScope.h"
 #include "QvData/TransferValueConverter.h"
 #include "QvPlatform/Log.h"
+#include "extensions/CallPlugin.h"
 
 #include <algorithm>
 #include <cstring>
@@ -37,6 +38,17 @@ std::string const& pooledDescription(std::string const& text)
     static auto& pool = *new std::unordered_set<std::string>(10);
     std::lock_guard const lock(mutex);
     return *pool.insert(text).first;
+}
+
+/// Most connections end in their destructor, which cannot fail.
+auto tellOfEnd(void (FieldListener::*operation)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection)
+{
+    return [=](FieldListener& listener) {
+        static constexpr QvSim::PluginFault kFault{Qv::LogWarn,
+            "FieldListener: fatal error when a connection ended [%s]\n",
+            "FieldListener: unhandled exception when a connection ended\n"};
+        QvSim::callPlugin(kFault, [&] { (listener.*operation)(connection); });
+    };
 }
 
 /// Takes an entry out of a list that may be walked at this moment: then it leaves a gap.
@@ -611,12 +623,14 @@ void FieldBase::_removeConnection(Qv::QvConnectionBase* connection)
             }
             countConnectedOutput(-1);
         }
-        tellListeners(&FieldListener::onOutgoingConnectionRemoved, connection);
+        Walk const walk(*this, *this);
+        walk.forEach(m_listeners, tellOfEnd(&FieldListener::onOutgoingConnectionRemoved, connection));
     } else if (connection->getSink() == this) {
         if (std::exchange(connection->m_isListedBySink, false)) {
             removeFrom(m_incomingConnections, connection, false, m_hasGaps);
         }
-        tellListeners(&FieldListener::onIncomingConnectionRemoved, connection);
+        Walk const walk(*this, *this);
+        walk.forEach(m_listeners, tellOfEnd(&FieldListener::onIncomingConnectionRemoved, connection));
     }
 }
 

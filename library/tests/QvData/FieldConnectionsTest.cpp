@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <stdexcept>
 #include <string>
 #include <utility>
 
@@ -74,6 +75,29 @@ TEST_F(FieldConnectionsTest, ListenersHearOfEveryAttachAndDetach)
     m_speed.unregisterListener(&listener);
     RecordingConnection const unheard(m_speed, m_sink, note(""));
     EXPECT_EQ(listener.m_calls, "+out +in +out -in -out ");
+}
+
+TEST_F(FieldConnectionsTest, AConnectionEndsAlsoWhenAListenerFails)
+{
+    struct Listener : QvData::FieldListener
+    {
+        void onIncomingConnectionRemoved(Qv::QvConnectionBase*) override
+        {
+            ++m_calls;
+            throw std::runtime_error("no room");
+        }
+
+        int m_calls = 0;
+    } first, second;
+
+    m_sink.registerListener(&first);
+    m_sink.registerListener(&second);
+    std::make_unique<RecordingConnection>(m_speed, m_sink, note(""));
+    EXPECT_EQ(first.m_calls, 1);
+    EXPECT_EQ(second.m_calls, 1);
+    EXPECT_FALSE(m_speed._hasOutgoingConnections());
+    m_sink.unregisterListener(&first);
+    m_sink.unregisterListener(&second);
 }
 
 TEST_F(FieldConnectionsTest, AListenerMayRemoveTheFieldsThatLostTheirConnection)
