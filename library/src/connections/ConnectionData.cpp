@@ -276,7 +276,9 @@ void ConnectionData::onFieldPropertyChanged(End& end)
         }
     });
     if (mustFollow && lives && !m_connection) {
+        // A search for it may have found another one meanwhile.
         remember(end, field.get());
+        observeField(end);
     }
 }
 
