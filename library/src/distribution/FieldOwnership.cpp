@@ -148,6 +148,7 @@ void FieldOwnership::_removeFieldsObserver(QvExtension* extension)
         }
     }
     if (!mFieldToOwners.empty()) {
+        QvExtension::TextsLock const lock(*extension);
         forget(*extension->getFieldsContainer());
     }
 }

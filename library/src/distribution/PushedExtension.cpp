@@ -149,7 +149,10 @@ PushedExtension PushedExtension::describe(QvExtension& extension)
         DynamicField::of(*extension.getOutputContainer()), DynamicField::of(*extension.getParameterContainer())};
 
     std::ostringstream values(std::ios::out | std::ios::binary);
-    QvSerializationUtils::serializeFieldTree(*extension.getFieldsContainer(), values, nullptr, nullptr, true);
+    {
+        QvExtension::TextsLock const lock(extension);
+        QvSerializationUtils::serializeFieldTree(*extension.getFieldsContainer(), values, nullptr, nullptr, true);
+    }
     pushed.fieldValues = values.str();
     pushed.implementationData = saveImplementation(extension);
 

@@ -73,6 +73,7 @@ std::vector<Connection> connectionsOf(QvExtension const* extension, Direction di
 {
     std::vector<Connection> connections;
     if (extension) {
+        QvExtension::TextsLock const lock(*extension);
         collect(*extension->getFieldsContainer(), extension, direction, connections);
         std::ranges::sort(connections, {}, &Connection::number);
     }

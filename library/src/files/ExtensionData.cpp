@@ -221,6 +221,7 @@ void ExtensionData::bindContentID(std::string const& path)
 
 void ExtensionData::pullFields()
 {
+    QvExtension::TextsLock const lock(*m_extension);
     Container const& fields = *m_extension->getFieldsContainer();
     if (isStoredElsewhere()) {
         m_fields = keepInstanceDataOnly(fields);

@@ -2,6 +2,7 @@
 
 #include "../application/TestApplication.h"
 #include "../events/InMemoryNetwork.h"
+#include "../extensions/ErrorReports.h"
 #include "../objects/TestContent.h"
 #include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/EventManager.h"
@@ -145,6 +146,14 @@ TEST_F(ExtensionBroadcasterTest, MakesTheSameContentOnTheOtherProcess)
     expectLevel(site->getExtension(0), 1);
     expectLevel(site->getExtension(1), 2);
     EXPECT_FALSE(broadcaster().popExtension(site)); // only who pushed it may
+}
+
+TEST_F(ExtensionBroadcasterTest, DescribesContentWhileAnotherThreadReportsItsErrors)
+{
+    ErrorReports const reports(*m_site);
+    for (int i = 0; i < 1000; ++i) {
+        ASSERT_FALSE(broadcaster()._getPushData(m_site.get()).empty());
+    }
 }
 
 TEST_F(ExtensionBroadcasterTest, BringsAPresentCopyUpToDate)

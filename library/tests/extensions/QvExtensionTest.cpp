@@ -3,6 +3,7 @@
 #include "QvData/Field.h"
 #include "RecordedLog.h"
 #include "extensions/IExtension.h"
+#include "extensions/QvExtensionSorter.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
@@ -253,6 +254,7 @@ TEST(QvExtension, GetsErrorsFromOtherThreadsWhileItsStateChanges)
         fields._incrementManageCount();
         fields._setExtensionIsAccumulatingNotifications(i % 2 == 0);
         fields._decrementManageCount();
+        EXPECT_TRUE(QvSim::QvExtensionSorter::instance().getConnections(pump.get()).empty());
     }
     reports.join();
     EXPECT_EQ(pump->getErrorCount(), 1u);

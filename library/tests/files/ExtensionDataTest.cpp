@@ -1,5 +1,6 @@
 #include "files/ExtensionData.h"
 
+#include "../extensions/ErrorReports.h"
 #include "RecordedLog.h"
 #include "StoredContent.h"
 #include "TemporaryFolder.h"
@@ -93,6 +94,15 @@ TEST_F(ExtensionDataTest, ATreeComesBackFromAllForms)
         EXPECT_EQ(child(tank->getExtension(1), 0)->getName(), "Inner");
         EXPECT_FALSE(tank->getExtension(2)->toObject());
         EXPECT_EQ(tank->getAllErrors(true), "");
+    }
+}
+
+TEST_F(ExtensionDataTest, ATreeIsSavedWhileAnotherThreadReportsItsErrors)
+{
+    auto const tank = makeTank("Tank");
+    ErrorReports const reports(*tank);
+    for (int i = 0; i < 200; ++i) {
+        ASSERT_TRUE(save(tank, path("tank"), 0));
     }
 }
 

@@ -1,5 +1,6 @@
 // Instances of objects and their synchronisation with the definition.
 
+#include "../extensions/ErrorReports.h"
 #include "Qv/QvConnection.h"
 #include "QvData/Proxy.h"
 #include "RecordedLog.h"
@@ -17,7 +18,6 @@
 #include <gtest/gtest.h>
 
 #include <stdexcept>
-#include <thread>
 
 namespace {
 
@@ -86,23 +86,11 @@ TEST_F(QvObjectInstances, AreCopiesThatStayBoundToTheirDefinition)
 
 TEST_F(QvObjectInstances, AreSynchronisedWhileOtherThreadsReportErrors)
 {
-    constexpr int kRounds = 300;
-    Qv::QvSmartPtr<QvExtension> const copy(find("first"));
-    std::thread reports([&] {
-        for (int i = 0; i < 20 * kRounds; ++i) {
-            QvExtension& pump = i % 2 == 0 ? *m_first : *copy;
-            pump.addError("broken " + std::to_string(i % 7), false);
-            pump.addInfo("runs " + std::to_string(i % 7), false);
-            pump.clearErrors();
-        }
-        m_first->addError("leaks", false);
-    });
-    for (int i = 0; i < kRounds; ++i) {
+    ErrorReports const ofTheDefinition(*m_first);
+    ErrorReports const ofTheInstance(*find("first"));
+    for (int i = 0; i < 300; ++i) {
         m_instance->sync();
     }
-    reports.join();
-    m_instance->sync();
-    EXPECT_EQ(copy->getErrorCount(), 1u);
 }
 
 TEST_F(QvObjectInstances, FollowTheChildrenOfTheirDefinition)
