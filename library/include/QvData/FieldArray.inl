@@ -540,13 +540,7 @@ FieldBase* FieldArray<T>::clone(Qv::QvID const& id, Container* parent) const
     }
     copy->resize(size());
     copyFieldsTo(copy.get());
-    // What somebody has put into the array beside its elements.
-    for (std::size_t i = size() + 1; i < m_children.size(); ++i) {
-        m_children[i]->clone(copy.get());
-    }
-    _copyFieldInternalsTo(*copy, true);
-    checkClone(*copy);
-    return giveClone(std::move(copy), parent);
+    return finishClone(std::move(copy), parent);
 }
 
 template <class T>
@@ -569,9 +563,7 @@ FieldArrayBase* FieldArray<T>::_cloneForSerialization(Qv::QvID const& id, Contai
         for (std::size_t i = 0; i < size(); ++i) {
             m_items[i]->copyFieldsTo(&copy->at(i));
         }
-        _copyFieldInternalsTo(*copy, true);
-        checkClone(*copy);
-        return giveClone(std::move(copy), parent);
+        return finishClone(std::move(copy), parent);
     }
 }
 

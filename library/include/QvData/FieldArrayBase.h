@@ -118,11 +118,9 @@ protected:
     void moveChild(std::size_t from, std::size_t to);
     /// Takes the values of a container that has a "size" child and children named by index.
     void copyElements(Container const& source);
-    /// Logs an error when a copy of this array has lost or gained children.
-    void checkClone(FieldArrayBase const& copy) const;
-    /// Puts a copy that is complete into its parent, when there is one. Null when one of those who hear of it has
-    /// destroyed it.
-    static FieldArrayBase* giveClone(std::unique_ptr<FieldArrayBase> copy, Container* parent);
+    /// Completes a copy that has the elements with what lies beside these, and with the metadata. Then puts it into its
+    /// parent, when there is one. Null when one of those who hear of it has destroyed it.
+    FieldArrayBase* finishClone(std::unique_ptr<FieldArrayBase> copy, Container* parent) const;
 
     Field<unsigned int> m_size;
     Types::DataTypeEnum m_itemType;
@@ -140,6 +138,8 @@ private:
     /// Calls the function with each element of the source and the one that takes it.
     void takeElements(Container const& source, void (*take)(FieldBase const& from, FieldBase& to));
     bool takeComponents(FieldBase const& source);
+    /// Logs an error when a copy of this array has lost or gained children.
+    void checkClone(FieldArrayBase const& copy) const;
 
     /// The elements from this index on need other names.
     mutable std::size_t m_firstOutdatedName = kNone;

@@ -358,8 +358,13 @@ void FieldArrayBase::checkClone(FieldArrayBase const& copy) const
     }
 }
 
-FieldArrayBase* FieldArrayBase::giveClone(std::unique_ptr<FieldArrayBase> copy, Container* parent)
+FieldArrayBase* FieldArrayBase::finishClone(std::unique_ptr<FieldArrayBase> copy, Container* parent) const
 {
+    for (std::size_t i = size() + 1; i < m_children.size(); ++i) {
+        m_children[i]->clone(copy.get());
+    }
+    _copyFieldInternalsTo(*copy, true);
+    checkClone(*copy);
     FieldArrayBase* const array = copy.release();
     NotificationScope const scope(array);
     if (parent && parent->_addField(array) && scope.goesOn()) {

@@ -32,9 +32,7 @@ void _checkAndChangeFieldArrayifNecessary(Container* container)
 
         const std::unique_ptr<FieldArrayBase> replaced(array);
         array->setParent(nullptr);
-        FieldArrayBase* const plain = array->_cloneForSerialization(array->getID(), container);
-        for (std::size_t i = 0; i < plain->size(); ++i)
-            _checkAndChangeFieldArrayifNecessary(static_cast<Container*>(&plain->at(i)));
+        _checkAndChangeFieldArrayifNecessary(array->_cloneForSerialization(array->getID(), container));
     }
 }
 

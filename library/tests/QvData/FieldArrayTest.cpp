@@ -235,9 +235,11 @@ TEST_F(FieldArrayTest, ContainersOfAnyClassAreSerializedAsPlainOnes)
     FieldArray<Container> array("array", nullptr);
     array.resize(2);
     Field<int> speed("speed", 3, &array[1]);
+    Field<int> note("note", 4, &array);
     std::unique_ptr<FieldArrayBase> const copy(array._cloneForSerialization("copy", nullptr));
     ASSERT_EQ(copy->size(), 2u);
     EXPECT_TRUE(copy->at(1)["speed"].isEqual(speed));
+    EXPECT_TRUE((*copy)[Qv::QvID("note")].isEqual(note)) << "beside the elements";
 }
 
 TEST_F(FieldArrayTest, WhoHearsOfAnElementsDeathMayChangeTheArray)
