@@ -215,7 +215,7 @@ void FrameReader::refreshCaches()
     m_unknownProducers.clear();
     m_context.forgetLostVectors();
     for (auto& [key, cache] : mDeserializationCaches) {
-        QvExtension* const extension = (*m_context.mExtensionHashMap)[key];
+        QvExtension const* const extension = (*m_context.mExtensionHashMap)[key];
         bool const isOther = std::exchange(cache.extension, extension) != extension;
         // Another extension may have the address of the former one.
         cache.waiter = nullptr;
@@ -379,7 +379,7 @@ bool FrameReader::learnField(DeserializationCache& extension, FieldCache& cache,
     bool const isMissing = !field.isValid() || (FixedRecord::of(cache.type) && field.getType() != cache.type);
     cache.watch(isMissing ? nullptr : &field);
     if (isMissing) {
-        waitForFields(extension);
+        waitForFields(extension, key);
     }
     cache.headerSize = static_cast<std::uint32_t>(header.size() - bytes.getBlock().size());
     cache.signature = signatureBefore(header, cache.headerSize);
@@ -387,11 +387,13 @@ bool FrameReader::learnField(DeserializationCache& extension, FieldCache& cache,
 }
 
 /// They may come later than the first frame that has them.
-void FrameReader::waitForFields(DeserializationCache& extension)
+void FrameReader::waitForFields(DeserializationCache& cache, RawID const& key)
 {
-    if (extension.extension && !extension.waiter) {
-        extension.waiter = extension.extension->getFieldsContainer()->getMissingFields().wait([this, &extension] {
-            extension.waiter = nullptr;
+    // The one that the cache knows may have ended since the frame began.
+    QvExtension* const extension = (*m_context.mExtensionHashMap)[key];
+    if (extension && !cache.waiter) {
+        cache.waiter = extension->getFieldsContainer()->getMissingFields().wait([this, &cache] {
+            cache.waiter = nullptr;
             onContentChanged();
         });
     }

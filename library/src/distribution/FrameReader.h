@@ -85,7 +85,7 @@ private:
     /// One extension of the frame.
     struct DeserializationCache
     {
-        QvExtension* extension = nullptr;
+        QvExtension const* extension = nullptr;
         /// Set while the extension lacks some of the fields.
         MissingFields::Waiter waiter;
         std::vector<FieldCache> fields;
@@ -116,7 +116,7 @@ private:
     bool _deserializeBasicFieldInfoFast(
         DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes);
     bool learnField(DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes);
-    void waitForFields(DeserializationCache& extension);
+    void waitForFields(DeserializationCache& cache, RawID const& key);
     static void collectValues(DeserializationCache& cache, QvExtension const* extension);
     bool applyValues(std::vector<FixedValue> const& values, std::string_view fields);
     bool _deserializeFullFieldInfo(Payload& bytes, QvSerializationUtils::FieldTreeReader& values, bool isChange);

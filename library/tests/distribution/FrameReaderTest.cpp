@@ -213,6 +213,24 @@ TEST_F(FrameReaderTest, ObserversMayEndWhatIsBeingRead)
     EXPECT_FALSE(m_slave.serialization);
 }
 
+TEST_F(FrameReaderTest, AnExtensionMayEndBeforeItsMissingFieldsAreLookedFor)
+{
+    QvExtension& source = m_master.add("pump");
+    QvExtension* target = &m_slave.add("pump");
+    m_master.addFeeding(source, "missing", Types::kStringType);
+    // The hashes of the names give the order: some come before the missing one.
+    for (int i = 0; i < 20; ++i) {
+        std::string const name = "text" + std::to_string(i);
+        m_master.addFeeding(source, name.c_str(), Types::kStringType).setValue("new");
+        m_slave.addFeeding(*target, name.c_str(), Types::kStringType).addObserver([&](FieldBase const&) {
+            m_slave.dispatcher->removeExtension(std::exchange(target, nullptr));
+        });
+    }
+    exchange();
+    EXPECT_FALSE(target);
+    exchange();
+}
+
 TEST_F(FrameReaderTest, ProducersSendWhatTheyLike)
 {
     struct Producer : IExtension, ISlaveDataProducer
