@@ -174,8 +174,9 @@ private:
     mutable bool m_isTelling = false;
     /// Of which some have heard, and others have not yet.
     mutable QvExtension* m_told = nullptr;
-    /// Nobody managed it before it was offered. Its implementation hears that it is active once all modules know it.
-    mutable QvExtension const* m_awakening = nullptr;
+    /// Is being offered or withdrawn. Some modules may manage it, but its implementation is not active: it hears that
+    /// it is once all modules know the extension, and that it is no longer before the first one loses it.
+    mutable QvExtension const* m_inactive = nullptr;
     mutable std::exception_ptr m_failure;
 };
 

@@ -471,14 +471,14 @@ void QvContentDispatcher::tellListeners(void (Listener::*hook)(QvExtension*), Qv
 void QvContentDispatcher::_addExtensionToModules(QvExtension* extension, QvSimulatorModule* newModule) const
 {
     Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
-    m_awakening = fields.getManageCount() == 0 ? extension : nullptr;
+    m_inactive = fields.getManageCount() == 0 ? extension : nullptr;
     if (newModule) {
         newModule->addExtension(extension);
     } else {
         m_told = extension;
         m_modules.callAll([&](QvSimulatorModule& module) { module.addExtension(extension); });
     }
-    if (std::exchange(m_awakening, nullptr) && fields.getManageCount() > 0) {
+    if (std::exchange(m_inactive, nullptr) && fields.getManageCount() > 0) {
         fields._activate();
     }
 }
@@ -487,12 +487,15 @@ void QvContentDispatcher::_addExtensionToModules(QvExtension* extension, QvSimul
 void QvContentDispatcher::_removeExtensionFromModules(QvExtension* extension, QvSimulatorModule* leavingModule) const
 {
     Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
-    if (std::int32_t const count = fields.getManageCount(); count > 0 && extension != m_awakening) {
+    if (std::int32_t const count = fields.getManageCount(); count > 0 && extension != m_inactive) {
         auto const& modules = m_modules.getMembers();
         auto const manages = [&](auto const& module) { return module->hasManagedExtension(extension); };
         auto const leaving = leavingModule ? static_cast<std::ptrdiff_t>(leavingModule->hasManagedExtension(extension))
                                            : std::count_if(modules.begin(), modules.end(), manages);
         if (count == leaving) {
+            if (!leavingModule) {
+                m_inactive = extension;
+            }
             fields._deactivate();
         }
     }
@@ -501,6 +504,7 @@ void QvContentDispatcher::_removeExtensionFromModules(QvExtension* extension, Qv
     } else {
         m_told = extension;
         m_modules.callAll([&](QvSimulatorModule& module) { module.removeExtension(extension); });
+        m_inactive = nullptr;
     }
 }
 

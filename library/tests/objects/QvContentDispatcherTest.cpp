@@ -236,13 +236,21 @@ TEST_F(QvContentDispatcherTest, AnExtensionIsActiveWhileAModuleManagesIt)
     m_dispatcher->removeExtension(extension.get());
     EXPECT_EQ(take(), "(off)-E-E");
 
-    // The only module leaves before everybody knows the extension: that never was active.
+    // The only module that manages it leaves before everybody knows the extension: that never was active.
     QvSim::QvContentDispatcher seat;
-    auto const module = makeModule();
-    dynamic_cast<TestModule&>(*module).onAdded = [&](QvExtension*) { seat.unRegisterModule(module); };
-    seat.registerModule(module);
+    auto const first = makeModule(), second = makeModule();
+    dynamic_cast<TestModule&>(*first).onAdded = [&](QvExtension*) { seat.unRegisterModule(first); };
+    seat.registerModule(first);
     seat.addExtension(extension.get());
     EXPECT_EQ(take(), "+E-E");
+    // Another one leaves while the extension does, which hears only once that it is no longer active.
+    dynamic_cast<TestModule&>(*first).onAdded = nullptr;
+    dynamic_cast<TestModule&>(*first).onRemoved = [&](QvExtension*) { seat.unRegisterModule(second); };
+    seat.registerModule(first);
+    seat.registerModule(second);
+    EXPECT_EQ(take(), "+E(on)+E");
+    seat.removeExtension(extension.get());
+    EXPECT_EQ(take(), "(off)-E-E");
 }
 
 TEST_F(QvContentDispatcherTest, ModulesAndListedExtensionsAreRefused)
