@@ -269,6 +269,7 @@ void ConnectionData::onFieldPropertyChanged(End& end)
     QvExtension* const extension = field->getOwnerExtension();
     // A field that went to another container of its extension has lost its connection, too.
     bool const mustFollow = end.extension.getValue() != extension || !valid();
+    DelegateConnection const observer = end.fieldObserver;
     bool const lives = write([&](Writer& writer) {
         m_update->isOutdated |= mustFollow;
         if (writer.write(end.extension, extension) && field) {
@@ -276,9 +277,11 @@ void ConnectionData::onFieldPropertyChanged(End& end)
         }
     });
     if (mustFollow && lives && !m_connection) {
-        // A search for it may have found another one meanwhile.
         remember(end, field.get());
-        observeField(end);
+        // A search may have turned to another field meanwhile. A new observer would miss what is being told now.
+        if (!observer.isRegistered()) {
+            observeField(end);
+        }
     }
 }
 
