@@ -74,6 +74,19 @@ std::unique_ptr<Container> keepInstanceDataOnly(Container const& fields)
     return copy;
 }
 
+/// Without the errors and information texts, which no file keeps, and which other threads may be changing.
+std::unique_ptr<Container> cloneWithoutTexts(Qv::QvInputOutputContainer const& fields)
+{
+    auto copy = std::make_unique<Container>(fields.getID(), nullptr);
+    copy->_cloneFrom(fields);
+    for (FieldBase const* const field : fields.getChildren()) {
+        if (field != &fields.getErrors() && field != &fields.getInformations()) {
+            field->clone(copy.get());
+        }
+    }
+    return copy;
+}
+
 /// The owner is the extension's name with a dot behind it.
 void collectDynamicFields(Container const& container, std::string const& owner, QvExtension::DynamicFields& fields)
 {
@@ -221,16 +234,13 @@ void ExtensionData::bindContentID(std::string const& path)
 
 void ExtensionData::pullFields()
 {
-    QvExtension::TextsLock const lock(*m_extension);
-    Container const& fields = *m_extension->getFieldsContainer();
+    Qv::QvInputOutputContainer const& fields = *m_extension->getFieldsContainer();
     if (isStoredElsewhere()) {
         m_fields = keepInstanceDataOnly(fields);
-        QvData::FieldUtilities::_checkAndChangeFieldArrayifNecessary(m_fields.get());
     } else {
-        m_fields = QvData::FieldUtilities::cloneAsData(fields);
-        m_fields->removeField("Errors");
-        m_fields->removeField("Informations");
+        m_fields = cloneWithoutTexts(fields);
     }
+    QvData::FieldUtilities::_checkAndChangeFieldArrayifNecessary(m_fields.get());
     markMinimalPersistence(fields, *m_fields);
 }
 
