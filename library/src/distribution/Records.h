@@ -2,6 +2,7 @@
 
 #include "Qv/ByteReader.h"
 #include "Qv/ByteWriter.h"
+#include "Qv/PrefetchAhead.h"
 #include "QvData/Field.h"
 
 #include <cstddef>
@@ -41,12 +42,8 @@ inline void fetchValue(QvData::FieldBase const* field)
 /// Asks the memory for a child that is needed soon, with all that a change of its value needs.
 inline void fetchAhead(std::vector<QvData::FieldBase*> const& children, std::size_t index)
 {
-    constexpr std::size_t kCacheLine = 64;
     if (index + kFetchAhead < children.size()) {
-        char const* const field = reinterpret_cast<char const*>(children[index + kFetchAhead]);
-        for (std::size_t offset = 0; offset < sizeof(QvData::Field<int>); offset += kCacheLine) {
-            __builtin_prefetch(field + offset);
-        }
+        Qv::prefetch(children[index + kFetchAhead], sizeof(QvData::Field<int>));
     }
 }
 
