@@ -48,8 +48,10 @@ public:
 
     /// The extension that is there now has the changes. One that has come back since does not count.
     bool isApplied() const;
-    /// Counts as active from now on, as it was when it was stored: the extension was stored with the changes.
-    void _resume();
+    /// The fields have come from elsewhere, and those of the extension come along: with the changes when it was active.
+    void _resume(bool isActive);
+    /// Once the extension has its fields: finds out what these were before the changes that it came with.
+    void _findInitialValues();
 
     /// Null for damaged data.
     QvData::ContainerDiff const* _getAppliedInputs() const;
@@ -65,7 +67,7 @@ public:
 private:
     struct Values;
 
-    void _initialize();
+    std::shared_ptr<Values> copyValues() const;
     void apply(QvSim::QvExtension& extension);
     bool _isConfigurationInDefinition() const;
     void _observedExtensionChanged(QvData::FieldBase const& field, bool referencedIsConfiguration);

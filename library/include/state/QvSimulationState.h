@@ -60,6 +60,9 @@ public:
     void serialize(Archive& archive, unsigned int version);
 
 private:
+    template <class Restore>
+    void restoreEach(Restore const& restore) const;
+
     ExtensionStates mExtensionStates;
     double mSimulationTime = 0;
     std::uint32_t mFrameNumber = 0;

@@ -397,6 +397,9 @@ void Configuration::onLoading(QvData::Container& data, int version)
 void Configuration::onStateRestore(std::istream&)
 {
     m_referencesChanged = true;
+    if (m_state) {
+        m_state->onRestored(this);
+    }
 }
 
 void Configuration::onSynchronized(QvSim::IExtension const& definition)

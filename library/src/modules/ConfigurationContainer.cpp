@@ -126,19 +126,19 @@ ContainerDiff const* ConfigurationContainer::_getAppliedInputs() const
 // Applying the changes and taking them back. The observers of the extension hear of each change. They may ask for the
 // opposite, which has to wait until all is changed, and destroy this container.
 
-void ConfigurationContainer::_initialize()
+/// Null for an extension that is only taken out of the simulation.
+std::shared_ptr<ConfigurationContainer::Values> ConfigurationContainer::copyValues() const
 {
-    m_initialValues = nullptr;
     QvExtension const* const extension = m_extension.getValue();
     if (!extension || m_action.getValue() == eConfigurationAction::kRemoveOnActivation) {
-        return;
+        return nullptr;
     }
     auto values = std::make_shared<Values>();
     values->inputs = QvData::FieldUtilities::cloneAsData(*extension->getInputContainer());
     if (!implementationAs<Configuration>(extension)) {
         values->parameters = QvData::FieldUtilities::cloneAsData(*extension->getParameterContainer());
     }
-    m_initialValues = std::move(values);
+    return values;
 }
 
 void ConfigurationContainer::onActivate()
@@ -149,7 +149,7 @@ void ConfigurationContainer::onActivate()
     }
     // An extension that has come back as another one may have the changes already.
     if (!m_isActive && !m_isChanging) {
-        _initialize();
+        m_initialValues = copyValues();
     }
     if (!isApplied()) {
         enableAutoUpdate(false);
@@ -235,10 +235,25 @@ void ConfigurationContainer::unapply(QvData::Container& inputs, QvData::Containe
     steps.finish();
 }
 
-void ConfigurationContainer::_resume()
+void ConfigurationContainer::_resume(bool isActive)
 {
-    m_isActive = true;
-    m_changedExtension = m_extension.getValue();
+    enableAutoUpdate(false);
+    m_updatePending = false;
+    m_initialValues = nullptr;
+    m_isActive = isActive;
+    m_changedExtension = isActive ? m_extension.getValue() : nullptr;
+}
+
+void ConfigurationContainer::_findInitialValues()
+{
+    if (m_initialValues || !isApplied()) {
+        return;
+    }
+    if (auto const values = copyValues()) {
+        values->forEachPart(*m_extension.getValue(), [this](auto const&, auto const& unapply, auto& before,
+                                                         auto const&) { copyRecord(*this, unapply)->apply(before); });
+        m_initialValues = values;
+    }
 }
 
 // Recording what the user changes

@@ -64,30 +64,43 @@ void ConfigurationsState::onAddConfiguration(Configuration* configuration)
     configuration->m_state = this;
     mConfigurations.emplace(configuration);
     configuration->_enableObservers(mEditing);
-    resume(*configuration);
-    clearRequests(configuration);
-    onReferencesChanged(configuration);
-
-    Qv::AllSteps steps;
-    steps.run([&] { m_extensions.setAll(configuration, usesOf(*configuration)); });
-    bool const isWanted = configuration->m_activate.getValue();
-    if (isWanted || configuration->isActive()) {
-        onActivateChanged(configuration, isWanted);
+    if (!configuration->m_isApplied) {
+        resume(*configuration);
     }
-    if (isWanted) {
+    Qv::AllSteps steps;
+    enter(*configuration, steps);
+    if (configuration->m_activate.getValue()) {
         steps.run([&] { processRequests(true); });
     }
     steps.finish();
 }
 
-/// Data that come from elsewhere may say that it is active: then the extensions have come with the changes.
+void ConfigurationsState::onRestored(Configuration* configuration)
+{
+    resume(*configuration);
+    Qv::AllSteps steps;
+    enter(*configuration, steps);
+    steps.finish();
+}
+
+/// Data that come from elsewhere may say that it is active: then the extensions come with the changes.
 void ConfigurationsState::resume(Configuration& configuration)
 {
-    if (configuration.m_activated.getValue() && !std::exchange(configuration.m_isApplied, true)) {
-        for (ConfigurationContainer* const reference : configuration.m_extensionConfigurations.items()) {
-            reference->_resume();
-        }
+    configuration.m_isApplied = configuration.m_activated.getValue();
+    for (ConfigurationContainer* const reference : configuration.m_extensionConfigurations.items()) {
+        reference->_resume(configuration.m_isApplied);
     }
+}
+
+void ConfigurationsState::enter(Configuration& configuration, Qv::AllSteps& steps)
+{
+    clearRequests(&configuration);
+    onReferencesChanged(&configuration);
+    bool const isWanted = configuration.m_activate.getValue();
+    if (isWanted != configuration.isActive()) {
+        onActivateChanged(&configuration, isWanted);
+    }
+    steps.run([&] { m_extensions.setAll(&configuration, usesOf(configuration)); });
 }
 
 void ConfigurationsState::onRemoveConfiguration(Configuration* configuration)
@@ -320,14 +333,9 @@ void ConfigurationsState::activateReference(Configuration& configuration, Refere
         // What the simulation changes is not to be recorded.
         reference->enableAutoUpdate(false);
     }
-    auto* const subConfiguration = implementationAs<Configuration>(extension);
-    if (subConfiguration && isStillActive()) {
+    if (isStillActive()) {
         reference->normalizeSubConfigInfo();
-        if (isInContent(*subConfiguration) && subConfiguration->m_activate.getValue()) {
-            mParentConfigurations[subConfiguration] = &configuration;
-        } else {
-            mParentConfigurations.erase(subConfiguration);
-        }
+        updateParent(*reference, configuration);
     }
     steps.finish();
 }
@@ -362,6 +370,17 @@ void ConfigurationsState::onHandleConfigurationExtensionChanged(
         configuration, extension, added ? useOf(*configuration, *extension, action, activated) : Use::kNone);
 }
 
+/// Of a configuration that the reference has switched.
+void ConfigurationsState::updateParent(ConfigurationContainer const& reference, Configuration& parent)
+{
+    auto const* const switched = implementationAs<Configuration>(reference.getExtensionField().getValue());
+    if (switched && isInContent(*switched) && switched->m_activate.getValue()) {
+        mParentConfigurations[switched] = &parent;
+    } else {
+        mParentConfigurations.erase(switched);
+    }
+}
+
 void ConfigurationsState::forgetParent(QvExtension const& extension, Configuration const& parent)
 {
     auto const entry = mParentConfigurations.find(implementationAs<Configuration>(&extension));
@@ -381,11 +400,20 @@ void ConfigurationsState::updateReferences(Configuration& configuration)
     if (!isInContent(configuration)) {
         return;
     }
-    resume(configuration);
+    if (!configuration.m_isApplied && configuration.m_activated.getValue()) {
+        resume(configuration);
+    }
     Qv::AllSteps steps;
     if (configuration.isActive()) {
         configuration.m_errors.clear();
         activateReferences(configuration, steps);
+        forEachReference(configuration, steps, [&](Reference const& reference) {
+            if (reference->isApplied()) {
+                reference->_findInitialValues();
+                reference->enableAutoUpdate(mEditing);
+                updateParent(*reference, configuration);
+            }
+        });
     }
     if (isInContent(configuration)) {
         steps.run([&] { m_extensions.setAll(&configuration, usesOf(configuration)); });

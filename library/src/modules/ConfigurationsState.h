@@ -41,6 +41,9 @@ public:
     void onAddConfiguration(Configuration* configuration);
     /// Takes back what the configuration does.
     void onRemoveConfiguration(Configuration* configuration);
+    /// The fields of a configuration have been restored, and those of all other content follow: it is active from now
+    /// on if it was then, in every mode, and nothing is applied or taken back.
+    void onRestored(Configuration* configuration);
 
     Configurations const& getConfigurations() const { return mConfigurations; }
 
@@ -89,7 +92,8 @@ private:
 
     // ConfigurationsState.cpp
 
-    void resume(Configuration& configuration);
+    static void resume(Configuration& configuration);
+    void enter(Configuration& configuration, Qv::AllSteps& steps);
     void _enableObservers();
     void refuseRequests();
     void processTurn(Qv::AllSteps& steps);
@@ -99,6 +103,7 @@ private:
     void activateReferences(Configuration& configuration, Qv::AllSteps& steps);
     void activateReference(Configuration& configuration, Reference const& reference);
     void deactivateReference(Configuration& configuration, Reference const& reference);
+    void updateParent(ConfigurationContainer const& reference, Configuration& parent);
     void forgetParent(QvSim::QvExtension const& extension, Configuration const& parent);
     void _deactivateSubConfigs(Configuration& configuration, Qv::AllSteps& steps);
     void updateReferences(Configuration& configuration);

@@ -1,5 +1,6 @@
 #include "state/QvSimulationState.h"
 
+#include "Qv/AllSteps.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/ThreadPool.h"
 #include "extensions/QvExtensionFactory.h"
@@ -191,22 +192,32 @@ bool QvSimulationState::canRestore(std::string* reasons) const
     return fits;
 }
 
-void QvSimulationState::restore() const
+/// Content that hears of a value and fails does not keep the others from theirs.
+template <class Restore>
+void QvSimulationState::restoreEach(Restore const& restore) const
 {
     if (canRestore(nullptr)) {
+        Qv::AllSteps steps;
         for (auto const& state : mExtensionStates) {
-            state->restore();
+            steps.run([&] { restore(*state); });
         }
+        steps.finish();
     }
+}
+
+void QvSimulationState::restore() const
+{
+    restoreEach([](QvExtensionState const& state) { state.restore(); });
 }
 
 void QvSimulationState::restorePositionsAndOutputs() const
 {
-    if (canRestore(nullptr)) {
-        for (auto const& state : mExtensionStates) {
-            state->restorePositionsAndOutputs();
+    restoreEach([](QvExtensionState const& state) {
+        // What a configuration puts out tells what is active, and that stays.
+        if (!implementationAs<Configuration>(state.getExtension())) {
+            state.restorePositionsAndOutputs();
         }
-    }
+    });
 }
 
 void QvSimulationState::reset()

@@ -2,9 +2,12 @@
 #include "QvData/ContainerDiff.h"
 #include "QvData/FieldUtilities.h"
 #include "objects/QvContentDispatcher.h"
+#include "state/QvSimulationState.h"
+#include "state/QvSimulationStateSerializer.h"
 #include "stations/QvSeat.h"
 
 #include <cstdint>
+#include <sstream>
 #include <string>
 #include <utility>
 #include <vector>
@@ -53,6 +56,18 @@ protected:
         (*after)["Activate"].setValue(on);
         QvContent::ConfigurationContainer& reference = *parent->_findExtension(other);
         dynamic_cast<QvData::ContainerDiff&>(reference["ApplyInputsData"]).diff(*before, *after);
+    }
+
+    /// As a file keeps it.
+    static Qv::QvSmartPtr<QvSim::QvSimulationState> capture(Qv::QvArray<QvSim::QvExtension*> const& extensions)
+    {
+        Qv::QvSmartPtr<QvSim::QvSimulationState> const state(new QvSim::QvSimulationState);
+        state->add(extensions);
+        std::stringstream file;
+        EXPECT_TRUE(QvSim::QvSimulationStateSerializer(state.get()).save(file, "", 0));
+        QvSim::QvSimulationStateSerializer stored;
+        EXPECT_TRUE(stored.load(file, "", 0));
+        return stored.getSimulationState();
     }
 
     Pump m_pump = makePump("Pump");
@@ -425,6 +440,52 @@ TEST_F(ConfigurationsStateTest, ExtensionsMayGoAndComeBackAsOthers)
             EXPECT_EQ(m_pump.speed(), 0);
         }
     }
+}
+
+TEST_F(ConfigurationsStateTest, ARestoredStateHasActiveWhatWasActiveThen)
+{
+    Pump const removed = makePump("Removed");
+    record(m_night, m_pump, 2);
+    m_night->addReference(removed.extension, Action::kRemoveOnActivation);
+    for (auto const mode : {eApplicationMode::kEditing, eApplicationMode::kSimulating}) {
+        for (bool const wasActive : {true, false}) {
+            SCOPED_TRACE(std::to_string(int(mode)) + " " + std::to_string(wasActive));
+            activate(m_night, wasActive);
+            auto const state = capture({m_night, m_pump, removed});
+            activate(m_night, !wasActive);
+            m_application->_setApplicationMode(mode);
+            state->restorePositionsAndOutputs();
+            EXPECT_EQ(m_night.isActivated(), !wasActive) << "its changes are neither outputs nor positions";
+
+            state->restore();
+            EXPECT_EQ(isPresent(removed), !wasActive);
+            m_application->update();
+            EXPECT_EQ(m_night.isActivated(), wasActive);
+            EXPECT_EQ(m_pump.speed(), wasActive ? 2 : 0);
+            EXPECT_EQ(errorsOf(m_night), "");
+
+            // What the user changes belongs to the configuration again.
+            m_application->_setApplicationMode(eApplicationMode::kEditing);
+            activate(m_night);
+            double const size = m_pump->size.getValue() + 1;
+            m_pump->size = size;
+            m_application->update();
+            activate(m_night, false);
+            EXPECT_EQ(m_pump.speed(), 0);
+            EXPECT_EQ(m_pump->size.getValue(), 0);
+            activate(m_night);
+            EXPECT_EQ(m_pump->size.getValue(), size);
+            activate(m_night, false);
+        }
+    }
+
+    m_night->getActivateField() = true;
+    auto const state = capture({m_night, m_pump});
+    m_application->update();
+    state->restore();
+    m_application->update();
+    EXPECT_TRUE(m_night.isActivated()) << "as it was asked for";
+    EXPECT_EQ(m_pump.speed(), 2);
 }
 
 /// Each pump station has a configuration that would add the next one: none can be, and none can stay away.
