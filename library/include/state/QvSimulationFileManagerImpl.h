@@ -146,6 +146,8 @@ public:
 private:
     /// A load that is going on.
     struct RunningLoad;
+    /// Of a pool, as another process or a key frame has it.
+    struct PoolStatuses;
     using PooledInstances = std::map<InstanceKey, ObjectHandle> LoadedObjectsPool::*;
 
     /// A call to a hook of every listener, and what is said of one that throws.
@@ -249,8 +251,8 @@ private:
     void writeLoadedObjects(EventData& data) const;
     void _deserializeActiveStatuses(std::istream& stream);
     void applyActiveStatuses(std::string const& block);
-    void applyPool(QvPlatform::File const& file, std::vector<std::pair<InstanceKey, std::string>> const& active,
-        std::vector<InstanceKey> const& inactive);
+    void applyPools(std::vector<PoolStatuses> const& pools);
+    bool hasPool(QvPlatform::File const& file);
     void applyLoadedObjects(std::vector<std::pair<InstanceKey, bool>> const& objects);
     void _onDumpInternalStatusChanged();
     void _dumpInternalStatus() const;

@@ -166,22 +166,29 @@ void QvSimulationFileManagerImpl::_deserializeActiveStatuses(std::istream& strea
     applyActiveStatuses(block);
 }
 
+struct QvSimulationFileManagerImpl::PoolStatuses
+{
+    QvPlatform::File file;
+    std::vector<std::pair<InstanceKey, std::string>> active;
+    std::vector<InstanceKey> inactive;
+};
+
 void QvSimulationFileManagerImpl::applyActiveStatuses(std::string const& block)
 {
     ByteReader reader(block.data(), block.size());
+    std::vector<PoolStatuses> pools;
     readList(reader, [&] {
-        QvPlatform::File const file(readText(reader));
-        std::vector<std::pair<InstanceKey, std::string>> active;
-        std::vector<InstanceKey> inactive;
+        PoolStatuses pool{QvPlatform::File(readText(reader)), {}, {}};
         readList(reader, [&] {
             InstanceKey const key = readKey(reader);
-            active.emplace_back(key, readText(reader));
+            pool.active.emplace_back(key, readText(reader));
         });
-        readList(reader, [&] { inactive.push_back(readKey(reader)); });
+        readList(reader, [&] { pool.inactive.push_back(readKey(reader)); });
         if (!reader.hasFailed()) {
-            applyPool(file, active, inactive);
+            pools.push_back(std::move(pool));
         }
     });
+    applyPools(pools);
     std::vector<std::pair<InstanceKey, bool>> objects;
     readList(reader, [&] {
         InstanceKey const key = readKey(reader);
@@ -193,36 +200,47 @@ void QvSimulationFileManagerImpl::applyActiveStatuses(std::string const& block)
     applyLoadedObjects(objects);
 }
 
-void QvSimulationFileManagerImpl::applyPool(QvPlatform::File const& file,
-    std::vector<std::pair<InstanceKey, std::string>> const& active, std::vector<InstanceKey> const& inactive)
+/// All that have to go or have the wrong name go first: then each name is free for the one that had it.
+void QvSimulationFileManagerImpl::applyPools(std::vector<PoolStatuses> const& pools)
 {
-    auto const pool = m_pools.find(file);
-    if (pool == m_pools.end()) {
-        if (m_missingPools.insert(file).second) {
-            Qv::LogWarn("QvSimulationFileManager: error in keyframe, there is no pool associated with '%s'\n",
-                file.toUniversalPath().c_str());
-        }
-        return;
-    }
-    m_missingPools.erase(file);
     // Activating and deactivating calls hooks, which may change the pools.
-    LoadedObjectsPool const former = pool->second;
-    for (InstanceKey const& key : inactive) {
-        if (!former.inactive.contains(key)) {
-            _deactivateObjectFromPool(file, key);
-        }
-    }
-    for (auto const& [key, name] : active) {
-        auto const instance = former.active.find(key);
-        bool const isActive = instance != former.active.end();
-        if (isActive && instance->second->getName() == name) {
+    for (PoolStatuses const& stored : pools) {
+        if (!hasPool(stored.file)) {
             continue;
         }
-        if (isActive) {
-            _deactivateObjectFromPool(file, key);
+        LoadedObjectsPool const former = m_pools.at(stored.file);
+        for (InstanceKey const& key : stored.inactive) {
+            if (!former.inactive.contains(key)) {
+                _deactivateObjectFromPool(stored.file, key);
+            }
         }
-        _activateObjectFromPool(file, name, key, false, Matrix::kIdentity);
+        for (auto const& [key, name] : stored.active) {
+            auto const instance = former.active.find(key);
+            if (instance != former.active.end() && instance->second->getName() != name) {
+                _deactivateObjectFromPool(stored.file, key);
+            }
+        }
     }
+    for (PoolStatuses const& stored : pools) {
+        for (auto const& [key, name] : stored.active) {
+            if (!isPooled(stored.file, key, &LoadedObjectsPool::active) && m_pools.contains(stored.file)) {
+                _activateObjectFromPool(stored.file, name, key, false, Matrix::kIdentity);
+            }
+        }
+    }
+}
+
+bool QvSimulationFileManagerImpl::hasPool(QvPlatform::File const& file)
+{
+    if (m_pools.contains(file)) {
+        m_missingPools.erase(file);
+        return true;
+    }
+    if (m_missingPools.insert(file).second) {
+        Qv::LogWarn("QvSimulationFileManager: error in keyframe, there is no pool associated with '%s'\n",
+            file.toUniversalPath().c_str());
+    }
+    return false;
 }
 
 void QvSimulationFileManagerImpl::applyLoadedObjects(std::vector<std::pair<InstanceKey, bool>> const& objects)

@@ -325,6 +325,30 @@ TEST_F(FileManagerTest, PooledObjectsComeAndGoWithoutLoading)
     EXPECT_EQ(m_application->getExtensionCount(), 0u);
 }
 
+TEST_F(FileManagerTest, PooledObjectsThatHaveSwappedTheirNamesGetThemBack)
+{
+    m_files.save<Truck>("lorry", "Lorry");
+    std::vector<std::pair<Manager::ObjectHandle, std::string>> used;
+    for (std::string const& file : {m_files.truck, m_files.path("lorry")}) {
+        manager().preLoadObjects(file, 2);
+        for (int i = 0; i < 2; ++i) {
+            std::string const name = "Truck" + std::to_string(used.size());
+            used.emplace_back(manager().activate(file, name, Matrix::kIdentity), name);
+        }
+    }
+    std::string const state = getState();
+    for (auto const& [instance, name] : used) {
+        instance->setName("Other" + name);
+    }
+    for (std::size_t i = 0; i < used.size(); ++i) {
+        used[i].first->setName(used[used.size() - 1 - i].second);
+    }
+    restoreState(state);
+    for (auto const& [instance, name] : used) {
+        EXPECT_EQ(instance->getName(), name);
+    }
+}
+
 TEST_F(FileManagerTest, AnEmptiedApplicationHasNoLoadedObjectsLeft)
 {
     load(m_files.truck, "Crane");
