@@ -30,8 +30,11 @@ public:
         KeyFrame keyFrame;
         /// Null while it is in its file only.
         mutable State state;
-        /// The files of the content that was loaded, as seen from the folder that holds them all.
+        /// The files of the content that was loaded, as seen from the folder that held them all: the list can be copied
+        /// with them.
         std::vector<std::string> contentPaths;
+        /// That folder; empty for a key frame of an earlier run.
+        std::string contentRoot;
     };
 
     /// A folder below the global path that holds a file of this name is a persisted list.
@@ -58,14 +61,14 @@ public:
     eErrorCode save(KeyFrame const& keyFrame, State const& state);
     eErrorCode remove(KeyFrame const& keyFrame);
 
-    /// From the file when it is not in memory; null when it is nowhere.
-    State getState(KeyFrame const& keyFrame) const;
+    /// From the file when it is not in memory, or when that is outdated; null when it is nowhere.
+    State getState(KeyFrame const& keyFrame, bool isCacheOutdated) const;
     /// Whether the content files that the key frame was taken with are still there.
     bool validateContent(KeyFrame const& keyFrame) const;
 
     void clear();
-    /// Lets go of the states that can be read again.
-    void clearCache();
+    /// Lets go of the states that can be read again. Whoever gets them frees them, which takes long.
+    std::vector<State> clearCache();
     /// Removes the list's files, and its folder when nothing else is in it.
     void destroy();
 
@@ -78,9 +81,9 @@ public:
 private:
     IndexItem const* find(KeyFrame const& keyFrame) const;
     QvPlatform::File getStateFile(KeyFrame const& keyFrame) const;
-    /// What the paths of content files start from; empty when no content came from files.
-    std::string getContentRoot() const;
-    bool saveState(KeyFrame const& keyFrame, State const& state) const;
+    /// What the paths of the key frame start from now; empty when its content is nowhere.
+    std::string findContentRoot(IndexItem const& item) const;
+    bool saveState(IndexItem const& item) const;
     void removeStateFiles() const;
     template <class Remove>
     bool saveIndexWithout(Remove const& removeStates) const;

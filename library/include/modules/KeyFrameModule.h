@@ -88,6 +88,7 @@ public:
     void _save(KeyFrame const& keyFrame, Qv::QvSmartPtr<QvSim::QvSimulationState> const& state);
     void _remove(KeyFrame const& keyFrame);
     void _invalidatePersistedLists();
+    void _clearOutdatedCaches();
 
 private:
     class WorkerThread;
@@ -116,8 +117,7 @@ private:
         QvSim::QvUuid requestId;
     };
 
-    void _enable(bool enable);
-    /// Whether this process does what the commands ask for. A master that has become a slave stops with the next frame.
+    /// Whether this process does what the commands ask for: it may become the master, and a slave again, at any time.
     bool isInCharge();
 
     void onListCommand(QvSim::EventData const& data);
@@ -143,26 +143,22 @@ private:
 
     /// Needs the lists locked, as long as the list is used.
     KeyFrameListImplementation* findList(std::string const& name) const;
-    void clearOutdatedCaches();
 
     QvData::Field<Qv::QvString<512>> m_globalPath;
     std::map<std::string, std::unique_ptr<KeyFrameListImplementation>> m_lists;
     std::unique_ptr<WorkerThread> m_worker;
     /// Guards the lists. Nobody outside the module is called under it.
     mutable std::mutex m_listsMutex;
-    bool m_isEnabled = false;
-    bool m_isDisableRequested = false;
     Qv::QvSmartPtr<QvSim::QvSimulationState> m_internalKeyFrame;
-    QvSim::EventListenerList m_masterRegistrations;
-    QvSim::EventListenerList m_processRegistrations;
+    QvSim::EventListenerList m_registrations;
     std::vector<Qv::QvSmartPtr<KeyFrameManager::Listener>> m_listeners;
     std::list<RequestedRemoveList> m_requestedRemovals;
     std::list<RequestedGetAllLists> m_requestedListings;
     std::atomic<eStoredKeyFrameStatus> m_storedKeyFrameStatus{kStoreNone};
     std::future<void> m_storeTask;
     QvData::DelegateConnection m_pathObserver;
-    /// States that were read before the content changed are read again.
-    bool m_areCachesOutdated = false;
+    /// States that were read before the content changed are read again. The module's own thread lets go of them.
+    std::atomic<bool> m_areCachesOutdated{false};
     /// The master hears its own answers to path questions too.
     std::vector<QvSim::QvUuid> m_sentPathAnswers;
 };

@@ -15,6 +15,8 @@
 #include <cstdint>
 #include <filesystem>
 #include <fstream>
+#include <map>
+#include <utility>
 
 namespace QvContent {
 
@@ -119,14 +121,14 @@ KeyFrameListImplementation::eErrorCode KeyFrameListImplementation::save(KeyFrame
     if (!state) {
         return KeyFrameManager::kNoState;
     }
-    bool isStored = !m_persisted || saveState(keyFrame, state);
-    IndexItem item{keyFrame, state, {}};
-    std::string const root = getContentRoot();
-    if (!root.empty()) {
+    IndexItem item{keyFrame, state, {}, {}};
+    if (auto const root = m_module->getContentRootDirectory()) {
+        item.contentRoot = root->toNativePath();
         for (QvPlatform::File const& file : m_module->getContentFiles()) {
-            item.contentPaths.push_back(QvSim::absolutePathToRelative(file.toNativePath(), root));
+            item.contentPaths.push_back(QvSim::absolutePathToRelative(file.toNativePath(), item.contentRoot));
         }
     }
+    bool isStored = !m_persisted || saveState(item);
     m_items.push_back(std::move(item));
     isStored = _saveIndex() && isStored;
     return isStored ? KeyFrameManager::kNoError : KeyFrameManager::kInvalidListFolder;
@@ -155,30 +157,32 @@ bool KeyFrameListImplementation::saveIndexWithout(Remove const& removeStates) co
     return isSaved || _saveIndex();
 }
 
-KeyFrameListImplementation::State KeyFrameListImplementation::getState(KeyFrame const& keyFrame) const
+KeyFrameListImplementation::State KeyFrameListImplementation::getState(
+    KeyFrame const& keyFrame, bool isCacheOutdated) const
 {
     IndexItem const* const item = find(keyFrame);
     if (!item) {
         return nullptr;
     }
-    if (!item->state && m_persisted && _pathValid() && getStateFile(keyFrame).exists()) {
+    if ((!item->state || isCacheOutdated) && m_persisted && _pathValid() && getStateFile(keyFrame).exists()) {
         QvSim::QvSimulationStateSerializer file;
-        file.load(getStateFile(keyFrame).toNativePath(), 0, getContentRoot());
+        file.load(getStateFile(keyFrame).toNativePath(), 0, findContentRoot(*item));
         item->state = file.getSimulationState();
     }
     return item->state;
 }
 
-void KeyFrameListImplementation::clearCache()
+std::vector<KeyFrameListImplementation::State> KeyFrameListImplementation::clearCache()
 {
-    if (!m_persisted || !_pathValid()) {
-        return;
-    }
-    for (IndexItem& item : m_items) {
-        if (item.state && getStateFile(item.keyFrame).exists()) {
-            item.state = nullptr;
+    std::vector<State> states;
+    if (m_persisted && _pathValid()) {
+        for (IndexItem const& item : m_items) {
+            if (item.state && getStateFile(item.keyFrame).exists()) {
+                states.push_back(std::exchange(item.state, nullptr));
+            }
         }
     }
+    return states;
 }
 
 void KeyFrameListImplementation::clear()
@@ -201,10 +205,25 @@ void KeyFrameListImplementation::destroy()
 
 // Content
 
-std::string KeyFrameListImplementation::getContentRoot() const
+/// Other content may be loaded by now, and all of it may have been copied elsewhere: the paths lead to what is loaded.
+std::string KeyFrameListImplementation::findContentRoot(IndexItem const& item) const
 {
-    auto const root = m_module->getContentRootDirectory();
-    return root ? root->toNativePath() : std::string();
+    if (!item.contentRoot.empty()) {
+        return item.contentRoot;
+    }
+    std::map<std::string, int> roots;
+    auto const files = m_module->getContentFiles();
+    for (std::string const& path : item.contentPaths) {
+        std::string const name = std::filesystem::path(path).lexically_normal(); // It may begin with "./".
+        for (QvPlatform::File const& file : files) {
+            std::string const& loaded = file.toNativePath();
+            if (loaded.ends_with("/" + name)) {
+                ++roots[loaded.substr(0, loaded.size() - name.size())];
+            }
+        }
+    }
+    auto const best = std::ranges::max_element(roots, {}, [](auto const& root) { return root.second; });
+    return best != roots.end() ? best->first : std::string();
 }
 
 bool KeyFrameListImplementation::validateContent(KeyFrame const& keyFrame) const
@@ -213,7 +232,7 @@ bool KeyFrameListImplementation::validateContent(KeyFrame const& keyFrame) const
     if (!item) {
         return false;
     }
-    std::string const root = getContentRoot();
+    std::string const root = findContentRoot(*item);
     return std::all_of(item->contentPaths.begin(), item->contentPaths.end(), [&](std::string const& path) {
         return !root.empty() && QvPlatform::File(QvSim::relativePathToAbsolute(path, root)).exists();
     });
@@ -231,10 +250,10 @@ QvPlatform::File KeyFrameListImplementation::getStateFile(KeyFrame const& keyFra
     return m_folder.file(keyFrame.getUuid().toString());
 }
 
-bool KeyFrameListImplementation::saveState(KeyFrame const& keyFrame, State const& state) const
+bool KeyFrameListImplementation::saveState(IndexItem const& item) const
 {
-    return _pathValid() && QvSim::QvSimulationStateSerializer(state.get())
-                               .save(getStateFile(keyFrame).toNativePath(), 0, getContentRoot());
+    return _pathValid() && QvSim::QvSimulationStateSerializer(item.state.get())
+                               .save(getStateFile(item.keyFrame).toNativePath(), 0, item.contentRoot);
 }
 
 void KeyFrameListImplementation::removeStateFiles() const

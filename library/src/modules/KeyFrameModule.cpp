@@ -85,59 +85,43 @@ KeyFrameModule::~KeyFrameModule()
 
 void KeyFrameModule::onAddToApplication(QvSim::QvApplication* application)
 {
-    _enable(application->isMaster());
     EventManager* const events = application->getApplicationContext().getEventManager();
-    m_processRegistrations << events->registerListener(KeyFrameListEvent, this, &KeyFrameModule::onListRemoved)
-                           << events->registerListener(KeyFrameListGetAllEvent, this, &KeyFrameModule::onListNames);
+    m_registrations << events->registerListener(KeyFrameListEvent, this, &KeyFrameModule::onListRemoved)
+                    << events->registerListener(KeyFrameListGetAllEvent, this, &KeyFrameModule::onListNames)
+                    << events->registerListener(KeyFrameCommandEvent, this, &KeyFrameModule::onKeyFrameCommand)
+                    << events->registerListener(KeyFrameModuleEvent, this, &KeyFrameModule::onModuleEvent)
+                    << events->registerListener(KeyFrameListCommandEvent, this, &KeyFrameModule::onListCommand)
+                    << events->registerListener(KeyFrameInternalEvent, this, &KeyFrameModule::onInternalKeyFrame);
 }
 
 void KeyFrameModule::onRemoveFromApplication(QvSim::QvApplication*)
 {
-    m_processRegistrations.unregister();
-    _enable(false);
-}
-
-void KeyFrameModule::_enable(bool enable)
-{
-    if (enable == m_isEnabled) {
-        return;
-    }
-    if (enable) {
-        m_worker->start();
-        EventManager* const events = getApplicationContext().getEventManager();
-        m_masterRegistrations
-            << events->registerListener(KeyFrameCommandEvent, this, &KeyFrameModule::onKeyFrameCommand)
-            << events->registerListener(KeyFrameModuleEvent, this, &KeyFrameModule::onModuleEvent)
-            << events->registerListener(KeyFrameListCommandEvent, this, &KeyFrameModule::onListCommand)
-            << events->registerListener(KeyFrameInternalEvent, this, &KeyFrameModule::onInternalKeyFrame);
-    } else {
-        m_masterRegistrations.unregister();
-        m_worker->finish();
-    }
-    m_isEnabled = enable;
-    m_isDisableRequested = false;
+    m_registrations.unregister();
+    m_worker->finish();
 }
 
 bool KeyFrameModule::isInCharge()
 {
-    if (getApplication()->isMaster()) {
-        return true;
+    if (!getApplication()->isMaster()) {
+        m_worker->finish();
+        return false;
     }
-    m_isDisableRequested = true;
-    return false;
+    m_worker->start();
+    return true;
 }
 
 void KeyFrameModule::onPreUpdate(QvSim::eApplicationMode)
 {
+    if (isInCharge() && m_areCachesOutdated) {
+        m_worker->order(
+            WorkerThread::ModuleCommand(WorkerThread::ModuleCommand::kClearOutdatedCaches), "clearOutdatedCaches");
+    }
     if (!m_requestedListings.empty() || !m_requestedRemovals.empty()) {
         std::time_t const now = std::time(nullptr);
         auto const isOverdue = [now](auto const& request) { return request.deadline != 0 && now > request.deadline; };
         answerAll(m_requestedListings, isOverdue, [](auto const& request) { request.callback(kTimeout, {}); });
         answerAll(
             m_requestedRemovals, isOverdue, [](auto const& request) { request.callback(kTimeout, request.name); });
-    }
-    if (m_isEnabled && m_isDisableRequested) {
-        _enable(false);
     }
 }
 
@@ -151,15 +135,6 @@ void KeyFrameModule::onExtensionAdded(QvSim::QvExtension*)
 void KeyFrameModule::onExtensionRemoved(QvSim::QvExtension*)
 {
     m_areCachesOutdated = true;
-}
-
-void KeyFrameModule::clearOutdatedCaches()
-{
-    if (std::exchange(m_areCachesOutdated, false)) {
-        for (auto const& [name, list] : m_lists) {
-            list->clearCache();
-        }
-    }
 }
 
 std::set<QvPlatform::File> KeyFrameModule::getContentFiles() const
@@ -398,7 +373,6 @@ void KeyFrameModule::saveKeyFrame(KeyFrame const& request)
 KeyFrameModule::FoundState KeyFrameModule::findState(KeyFrame const& keyFrame)
 {
     std::lock_guard const lock(m_listsMutex);
-    clearOutdatedCaches();
     KeyFrameListImplementation const* const list = findList(keyFrame.getName());
     if (!list) {
         return {kListNotFound, keyFrame, nullptr};
@@ -410,7 +384,7 @@ KeyFrameModule::FoundState KeyFrameModule::findState(KeyFrame const& keyFrame)
     if (isPlayback(*getApplication())) {
         return {kPlaybackMode, found, nullptr};
     }
-    auto const state = list->getState(found);
+    auto const state = list->getState(found, m_areCachesOutdated);
     if (!state) {
         return {kKeyFrameNotFound, found, nullptr};
     }
@@ -481,7 +455,7 @@ void KeyFrameModule::answerPathQuestion(QvUuid const& question)
 
 void KeyFrameModule::onInternalKeyFrame(EventData const& data)
 {
-    if (isPlayback(*getApplication())) {
+    if (!isInCharge() || isPlayback(*getApplication())) {
         return;
     }
     std::int32_t command = 0;

@@ -85,6 +85,8 @@ void KeyFrameModule::WorkerThread::run(ModuleCommand const& command)
         return m_module->_remove(command.keyFrame);
     case ModuleCommand::kInvalidatePersistedLists:
         return m_module->_invalidatePersistedLists();
+    case ModuleCommand::kClearOutdatedCaches:
+        return m_module->_clearOutdatedCaches();
     case ModuleCommand::kNone:
     case ModuleCommand::kStop:
         break;
@@ -231,6 +233,18 @@ void KeyFrameModule::_invalidatePersistedLists()
             entry = m_lists.erase(entry);
         } else {
             ++entry;
+        }
+    }
+}
+
+void KeyFrameModule::_clearOutdatedCaches()
+{
+    // Freed when the lists are unlocked again: nobody waits for that.
+    std::vector<std::vector<KeyFrameListImplementation::State>> states;
+    std::lock_guard const lock(m_listsMutex);
+    if (m_areCachesOutdated.exchange(false)) {
+        for (auto const& [name, list] : m_lists) {
+            states.push_back(list->clearCache());
         }
     }
 }

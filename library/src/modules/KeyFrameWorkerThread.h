@@ -27,7 +27,8 @@ public:
             kSaveKeyFrame = 5,
             kRemoveKeyFrame = 6,
             kInvalidatePersistedLists = 7,
-            kStop = 8
+            kStop = 8,
+            kClearOutdatedCaches = 9
         };
 
         explicit ModuleCommand(Command command)

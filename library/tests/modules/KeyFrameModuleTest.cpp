@@ -6,8 +6,11 @@
 #include "TemporaryFolder.h"
 #include "application/QvSimulatorModule.h"
 #include "events/EventManagerInternal.h"
+#include "extensions/RegisterType.h"
+#include "files/QvObjectSerializer.h"
 #include "modules/KeyFrameEvents.h"
 #include "objects/IContent.h"
+#include "state/QvSimulationFileManagerImpl.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -67,9 +70,23 @@ private:
 class Plant : public TestContent::Box, public QvSim::IContent
 {
 public:
+    static inline QvSim::QvFactoryKey const kKey{QvUuid("0a4c62a1-0d4b-4e54-8f3c-5b3a1e1f7a03"), "Test", "Plant", ""};
+
     using Box::Box;
     ~Plant() override = default;
 };
+
+/// With a pump.
+void writePlant(std::string const& path)
+{
+    if (!QvSim::QvExtensionFactory::isValid(Plant::kKey)) {
+        QvSim::registerType<QvSim::QvObject, Plant>(Plant::kKey);
+    }
+    auto const plant = QvSim::QvExtensionFactory::create(Plant::kKey);
+    plant->toObject()->add(TestContent::makePump("pump").get());
+    QvPlatform::Filesystem::create(QvPlatform::Directory(QvPlatform::File(path)));
+    EXPECT_TRUE(QvSim::QvObjectSerializer(plant->toObject()).save(path, 0));
+}
 
 /// Each frame depends on the one before.
 class Filling : public QvSim::ISimulatorModule
@@ -254,6 +271,73 @@ TEST_F(KeyFrameModuleTest, keepsPersistedListsForTheNextRun)
     again.clear();
     EXPECT_THAT(nextEntries(*diary), ElementsAre("cleared"));
     EXPECT_THAT(folderOf("lessons").files(), ElementsAre(folderOf("lessons").file("index")));
+}
+
+TEST_F(KeyFrameModuleTest, findsItsContentWhateverElseIsLoadedAndWhereverThatWasCopied)
+{
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    std::string const plant = "lines/first/plant";
+    std::string const other = "other";
+    std::string project = folderOf("project").toNativePath();
+    writePlant(project + plant);
+    writePlant(project + other);
+    auto const load = [&](std::string const& name) {
+        auto const files = QvSim::QvSimulationFileManagerImpl::getFrom((*application)->getApplicationContext());
+        return files->loadObject(project + name, name, QvSim::QvSimulationFileManagerImpl::Matrix::kIdentity);
+    };
+    auto const expectToRestore = [&](char const* list, QvSim::QvObject* loaded, KeyFrame const& keyFrame) {
+        auto& content = TestContent::pumpOf(loaded->getExtension(0));
+        content.speed = 1;
+        lists.clear();
+        runFrames(1);
+        open(list, true, diary).restore(keyFrame);
+        EXPECT_THAT(nextEntries(*diary), ElementsAre("restored 0")) << list;
+        EXPECT_EQ(content.speed.getValue(), 5) << list;
+    };
+
+    QvSim::QvObject* loaded = load(plant);
+    TestContent::pumpOf(loaded->getExtension(0)).speed = 5;
+    KeyFrame const alone = save(open("alone", true, diary), *diary);
+    load(other);
+    expectToRestore("alone", loaded, alone);
+    KeyFrame const both = save(open("both", true, diary), *diary);
+
+    restart();
+    std::string const copy = folderOf("copy").toNativePath();
+    std::filesystem::rename(project, copy);
+    project = copy;
+    loaded = load(plant);
+    expectToRestore("both", loaded, both);
+    load(other);
+    expectToRestore("alone", loaded, alone);
+}
+
+/// Long lists would fill the memory.
+TEST_F(KeyFrameModuleTest, letsGoOfStatesThatAreInFilesWhenTheContentChanges)
+{
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    KeyFrameList& list = open("lessons", true, diary);
+    KeyFrame const keyFrame = save(list, *diary);
+    (*application)->add(TestContent::makePump("other").get());
+    runFrames(1);
+    save(list, *diary); // Until this is done, the former states have gone.
+    QvPlatform::Filesystem::remove(folderOf("lessons").file(keyFrame.getUuid().toString()));
+    list.restore(keyFrame);
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("restored 1"));
+}
+
+TEST_F(KeyFrameModuleTest, servesWheneverItsProcessIsTheMaster)
+{
+    using QvSim::eCommunicationModel;
+    (*application)->_reset();
+    (*application)->setCommunicationModel(eCommunicationModel::kSlave);
+    auto const unanswered = manager().createKeyFrameList("slave", false);
+    runFrames(2);
+    EXPECT_EQ(unanswered->getStatus(), KeyFrameList::kUnknown);
+
+    (*application)->setCommunicationModel(eCommunicationModel::kMaster);
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    save(open("master", false, diary), *diary);
 }
 
 TEST_F(KeyFrameModuleTest, makesRoomOnAFullDisk)
