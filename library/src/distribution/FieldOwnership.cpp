@@ -6,6 +6,7 @@
 #include "Qv/ByteWriter.h"
 #include "ReplicationContext.h"
 #include "application/QvApplication.h"
+#include "distribution/UnownedChanges.h"
 #include "events/QvEventDispatcher.h"
 #include "events/QvSimEventID.h"
 #include "extensions/ILocalExtension.h"
@@ -224,7 +225,7 @@ bool FieldOwnership::isLocalChange(FieldBase const& field) const
 
 void FieldOwnership::_onNeedToChangeFieldOwnership(FieldBase const& field)
 {
-    if (m_context.isMaster() && _getOwner(&field).isNull()) {
+    if (m_context.isMaster() ? _getOwner(&field).isNull() : UnownedChanges::areBeingMade()) {
         return;
     }
     if (field.getType() == QvData::Types::kVectorType) {

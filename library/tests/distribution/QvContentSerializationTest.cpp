@@ -5,6 +5,7 @@
 #include "RecordedLog.h"
 #include "TwinContent.h"
 #include "application/ISlaveDataProducer.h"
+#include "distribution/UnownedChanges.h"
 #include "events/QvSimEventID.h"
 #include "events/QvSimEventListener.h"
 #include "extensions/ILocalExtension.h"
@@ -284,6 +285,31 @@ TEST_F(QvContentSerializationTest, AChangeOfASlaveReachesEverybodyAndStays)
     EXPECT_EQ(valuesOf(flows), Values(3, 3));
     flows[0]->setValue(4);
     exchange();
+    EXPECT_EQ(valuesOf(flows), Values(3, 4));
+}
+
+TEST_F(QvContentSerializationTest, WhatNobodyDecidedOnASlaveGoesWithTheNextFrame)
+{
+    auto const flows = addFlow();
+    flows[0]->setValue(1);
+    exchange();
+    {
+        UnownedChanges const scope;
+        flows[1]->setValue(2);
+    }
+    deliverEvents();
+    EXPECT_EQ(valuesOf(flows), (Values{1, 2, 1}));
+    exchange();
+    EXPECT_EQ(valuesOf(flows), Values(3, 1));
+
+    // That of a master reaches everybody, also where a slave was the last to change the field.
+    flows[1]->setValue(3);
+    deliverEvents();
+    {
+        UnownedChanges const scope;
+        flows[0]->setValue(4);
+    }
+    deliverEvents();
     EXPECT_EQ(valuesOf(flows), Values(3, 4));
 }
 
