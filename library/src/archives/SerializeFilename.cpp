@@ -25,10 +25,14 @@ std::string toStored(std::string const& path, std::string const& base)
     return convert(QvSim::absolutePathToRelative, path, base);
 }
 
-std::string toFullPath(std::string const& stored, std::string const& base)
+/// The file itself need not be on disk: content is also read from memory. Its names are relative to its folder all the
+/// same.
+std::string toFullPath(std::string const& stored, std::string const& file)
 {
-    std::string const path = convert(QvSim::relativePathToAbsolute, stored, base);
     boost::system::error_code error;
+    std::string const base =
+        boost::filesystem::exists(file, error) ? file : boost::filesystem::path(file).parent_path().string();
+    std::string const path = convert(QvSim::relativePathToAbsolute, stored, base);
     return QvSim::isPathAbsolute(stored) && !boost::filesystem::exists(path, error) ? stored : path;
 }
 

@@ -54,6 +54,23 @@ TEST_F(QvObjectSerializerTest, AFileIsReadOnceWhileItsObjectLives)
     EXPECT_FALSE(load(path("missing")));
 }
 
+TEST_F(QvObjectSerializerTest, WhatIsReadFromMemoryFindsTheFilesThatItNames)
+{
+    std::stringstream memory;
+    {
+        auto const definition = make<Tank>("Definition");
+        definition->toObject()->add(make<Gauge>("Gauge").get());
+        ASSERT_TRUE(save(definition, path("definition")));
+        auto const scene = make<Tank>("Scene");
+        scene->toObject()->add(definition->toObject()->instantiate().get());
+        ASSERT_TRUE(QvObjectSerializer(scene->toObject()).save(memory, path("never written"), 0));
+    }
+    QvObjectSerializer serializer;
+    ASSERT_TRUE(serializer.load(memory, path("never written"), 0));
+    EXPECT_EQ(serializer.getObject()->getAllErrors(true), "");
+    EXPECT_TRUE(serializer.getObject()->findExtensionByName("Gauge", true));
+}
+
 TEST_F(QvObjectSerializerTest, NobodyTakesTheFileOfALivingObject)
 {
     auto tank = make<Tank>("Tank");
