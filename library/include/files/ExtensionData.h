@@ -114,8 +114,11 @@ private:
 
     void pullContentID();
     void pullFields();
+    void pullVersion();
     void pullImplementationData();
     void pullChildren(QvObject const& object);
+    /// For a copy, and everything below it, that stands for what a file holds.
+    static void copyPrivateData(QvExtension& original, QvExtension& copy);
 
     // ExtensionDataStorage.cpp
 
@@ -133,13 +136,15 @@ private:
     void addToParent();
     void createFromKey();
     void makePlaceholder();
-    void takeObject(QvObject& object, char const* path);
+    void takeObject(QvObject& object);
+    Qv::QvSmartPtr<QvObject> findPresentDefinition() const;
     Qv::QvSmartPtr<QvObject> findDefinition(char const* path);
     void _onLoadingImplementation();
     void restoreQHLValues();
     void restoreDynamicFields();
     void _onCopyData();
     void _onLoadedImplementation();
+    void loadPrivateData();
     void _updateVersionInfoImplementation();
     void _onObsoleteImplementation();
     void replaceExtension(Qv::QvSmartPtr<QvExtension> const& replacement, Place const& place);

@@ -192,8 +192,7 @@ void ExtensionData::_pullDataFrom(QvExtension* extension, ExtensionData* parent)
     m_definitionFileName = isElsewhere ? object->getDefinitionFileName() : Qv::QvString<512>();
     pullContentID();
     pullFields();
-    m_loadedVersion = extension->hasImplementation() ? extension->getIExtension()->getInterfaceVersion()
-                                                     : static_cast<int>(extension->getImplementationVersion());
+    pullVersion();
     if (isStoredElsewhere()) {
         if (object) {
             m_instanceData = object->_getInternalInstanceData();
@@ -244,6 +243,12 @@ void ExtensionData::pullFields()
     markMinimalPersistence(fields, *m_fields);
 }
 
+void ExtensionData::pullVersion()
+{
+    m_loadedVersion = m_extension->hasImplementation() ? m_extension->getIExtension()->getInterfaceVersion()
+                                                       : static_cast<int>(m_extension->getImplementationVersion());
+}
+
 void ExtensionData::pullImplementationData()
 {
     if (m_extension->hasImplementation()) {
@@ -279,6 +284,31 @@ void ExtensionData::pushDataTo(QvExtension* extension) const
     extension->_setLoadedVersion(m_loadedVersion);
     extension->_setInterfaceVersions(m_interfaceVersions);
     extension->_getDynamicFields() = replaceOwner(m_dynamicFields, m_name.size(), "");
+}
+
+void ExtensionData::copyPrivateData(QvExtension& original, QvExtension& copy)
+{
+    QvObject const* const object = original.toObject();
+    QvObject const* const copiedObject = copy.toObject();
+    if (object && copiedObject) {
+        if (object->getDefinition().isSet()) {
+            // What instances have comes from their definition.
+            return;
+        }
+        for (auto const& child : holdChildren(*object)) {
+            if (QvExtension* const copiedChild = copiedObject->findExtensionByName(child->getName(), false)) {
+                copyPrivateData(*child, *copiedChild);
+            }
+        }
+    }
+    ExtensionData data;
+    data.m_extension = &original;
+    data.m_name = original.getName();
+    data.pullVersion();
+    data.pullImplementationData();
+    data.m_extension = &copy;
+    data.pushDataTo(&copy);
+    data.loadPrivateData();
 }
 
 } // namespace QvSim

@@ -142,21 +142,14 @@ void removeObsoleteErrors(QvExtension& extension)
     }
 }
 
-/// The parts of the copy have the same ids as those of the original, but in another file.
-void takePartIDs(QvObject& copy, QvObject& original)
+/// A document may lack the id, which its readers need all the same. All processes make the same one.
+QvContentID makeMissingID(QvContentID const& owner, std::string const& name, std::string const& file)
 {
-    for (std::size_t i = 0; i < std::min(copy.getExtensionCount(), original.getExtensionCount()); ++i) {
-        QvExtension* const part = copy.getExtension(i);
-        QvExtension* const originalPart = original.getExtension(i);
-        QvContentID id = originalPart->getContentID();
-        if (id.getAncestors().empty()) {
-            id.setFile(copy.getContentID().getFile());
-            part->_setContentID(findFreeID(id));
-        }
-        if (part->toObject() && originalPart->toObject()) {
-            takePartIDs(*part->toObject(), *originalPart->toObject());
-        }
-    }
+    std::ostringstream text;
+    text << owner.getIdentifier() << '/' << name;
+    QvContentID id = QvContentID::createFromUuid(QvUuid::createFromName(text.str()));
+    id.setFile(file);
+    return findFreeID(id);
 }
 
 /// Null when the file holds none. The definitions are those of other files that the object needs.
@@ -214,10 +207,7 @@ void ExtensionData::mergeReferencedDefinitions(Definitions& definitions, Definit
 void ExtensionData::_createExtension(char const* path)
 {
     if (m_contentID.isNull()) {
-        // A document may lack it. Extensions that shared the null id would pass for one.
-        QvContentID owner = m_parent ? m_parent->m_contentID : QvContentID();
-        owner.setFile(path);
-        m_contentID = makePartID(owner, m_name);
+        m_contentID = makeMissingID(m_parent ? m_parent->m_contentID : QvContentID(), m_name, path);
     }
     if (isStoredElsewhere()) {
         _loadFromDefinition(path);
@@ -303,7 +293,7 @@ void ExtensionData::_loadFromDefinition(char const* path)
         // Among its own fields may be some that it had from the definition.
         m_fields->copyFieldsTo(m_extension->getFieldsContainer());
     } else if (m_definitionID.isNull()) {
-        takeObject(*definition, path);
+        takeObject(*definition);
     } else {
         m_definitionID = definition->getContentID();
         m_extension = definition->instantiate(m_contentID);
@@ -313,30 +303,36 @@ void ExtensionData::_loadFromDefinition(char const* path)
     }
 }
 
-/// Takes the whole object of another file, of which this file may hold several copies. The ids of its parts do not
-/// depend on what is in memory.
-void ExtensionData::takeObject(QvObject& object, char const* path)
+/// Takes the whole object of another file, of which this file may hold several copies.
+void ExtensionData::takeObject(QvObject& object)
 {
-    bool const isSame = m_contentID.getIdentifier() == object.getContentID().getIdentifier();
-    // It may be in memory already, as a part of another one.
-    bool const isTaken = object.getOwner() != nullptr;
-    m_extension = isTaken ? object._cloneImplementation({}, true) : Qv::QvSmartPtr<QvObject>(&object);
-    if (!m_extension || (isSame && !isTaken)) {
+    if (!object.getOwner()) {
+        m_extension = &object;
+    } else if ((m_extension = object.clone())) {
+        // Another scene has it, and keeps it.
+        copyPrivateData(object, *m_extension);
+    } else {
         return;
     }
-    bindContentID(path);
-    if (isSame) {
-        takePartIDs(*m_extension->toObject(), object);
-    } else {
-        setPartIDs(*m_extension->toObject());
-    }
+    setFreeID(*m_extension, m_contentID);
+    m_contentID = m_extension->getContentID();
+}
+
+/// Null when it is not in memory.
+Qv::QvSmartPtr<QvObject> ExtensionData::findPresentDefinition() const
+{
+    bool const isInstance = !m_definitionID.isNull();
+    QvExtension* const present = QvContentRegistry::getExtension(isInstance ? m_definitionID : m_contentID);
+    Qv::QvSmartPtr<QvObject> const object(present ? present->toObject() : nullptr);
+    // Somebody may have kept a whole object when the scene that had taken it in went: references still lead to it.
+    bool const isKept = object && !object->getOwner() && object->getDefinitionFileName() == m_definitionFileName;
+    return isInstance || isKept ? object : nullptr;
 }
 
 /// The object behind the reference, from memory or from its file.
 Qv::QvSmartPtr<QvObject> ExtensionData::findDefinition(char const* path)
 {
-    QvExtension* const present = m_definitionID.isNull() ? nullptr : QvContentRegistry::getExtension(m_definitionID);
-    Qv::QvSmartPtr<QvObject> definition(present ? present->toObject() : nullptr);
+    Qv::QvSmartPtr<QvObject> definition = findPresentDefinition();
     if (definition) {
         mergeReferencedDefinitions(referencedDefinitions, {definition});
         return definition;
@@ -490,6 +486,11 @@ void ExtensionData::_onLoadedImplementation()
     for (auto const& child : m_children) {
         child->_onLoadedImplementation();
     }
+    loadPrivateData();
+}
+
+void ExtensionData::loadPrivateData()
+{
     if (m_extension->hasImplementation()) {
         std::istringstream stream(m_internalData, std::ios::in | std::ios::binary);
         static constexpr PluginFault kFault{Qv::LogWarn, "QvObjectSerializer: fatal error in '%s' onLoaded() [%s]\n",

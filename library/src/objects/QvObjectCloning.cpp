@@ -80,13 +80,18 @@ Qv::QvSmartPtr<QvExtension> QvObject::_clone(QvContentID const& id, QvObject* ow
     clones[this] = copy;
 
     QvObject* const root = _findInstanceRoot(copy.get());
+    auto const makeID = [&](QvExtension const& child) {
+        if (root) {
+            return QvContentID::createFromParentInstance(root->getContentID(), child.getContentID());
+        }
+        return pathIDs ? idFromPath(child)
+                       : findFreeID(makePartID(copy->getContentID(), getContentID(), child.getContentID()));
+    };
     for (auto const& child : children) {
         if (_isCopyAbove(child.get(), this, clones)) {
             continue;
         }
-        QvContentID childID = root ? QvContentID::createFromParentInstance(root->getContentID(), child->getContentID())
-                              : pathIDs ? idFromPath(*child)
-                                        : makePartID(copy->getContentID(), child->getName());
+        QvContentID childID = makeID(*child);
         // Children that came from other instances of the definition have the same place in it.
         if (root && isAtOrBelow(QvContentRegistry::getExtension(childID), root)) {
             childID = findFreeID(childID);

@@ -6,8 +6,6 @@
 #include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
 
-#include <sstream>
-
 namespace QvSim {
 
 QvObject* _findInstanceRoot(QvExtension* extension)
@@ -21,44 +19,99 @@ QvObject* _findInstanceRoot(QvExtension* extension)
     return nullptr;
 }
 
+namespace {
+
+using Identifier = QvContentID::Identifier;
+
+/// The same in all processes.
+QvContentID deriveID(QvContentID const& id)
+{
+    QvContentID derived = QvContentID::createFromUuid(QvUuid::createFromName(id.toString()));
+    derived.setFile(id.getFile());
+    return derived;
+}
+
+/// Inside an instance that of the definition's content.
+Identifier const& getOwnIdentifier(QvContentID const& id)
+{
+    return id.getAncestors().empty() ? id.getIdentifier() : id.getAncestors().back().getIdentifier();
+}
+
+/// Doing it twice gives back the first identifier.
+Identifier mask(Identifier const& identifier, QvContentID const& key)
+{
+    Identifier const& source = getOwnIdentifier(key);
+    Identifier const bits = Identifier::hash(&source, sizeof source);
+    return {identifier.first ^ bits.first, identifier.second ^ bits.second};
+}
+
+/// Tells of each part of an extension that is to get the id: which one that part gets, and whether the two came from
+/// one file. Ids inside instances follow by themselves.
+template <class Visit>
+void visitParts(QvExtension& extension, QvContentID const& id, Visit const& visit)
+{
+    QvObject const* const object = extension.toObject();
+    for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
+        QvExtension& part = *object->getExtension(i);
+        QvContentID const& partID = part.getContentID();
+        if (partID.getAncestors().empty()) {
+            bool const isFromSameFile = partID.getFile() == extension.getContentID().getFile();
+            visit(part, makePartID(id, extension.getContentID(), partID), isFromSameFile);
+        }
+    }
+}
+
+/// Whether other content has one of the ids that the extension and its parts would get. What came from one file stays
+/// together: a file that names the other one keeps the id of the whole only, and those of the parts follow from it.
+bool isTaken(QvExtension& extension, QvContentID const& id)
+{
+    // One without an owner is left over from former content. The whole does not give way to it.
+    QvExtension const* const holder = QvContentRegistry::getExtension(id);
+    bool isAnyTaken = holder && holder->getOwner();
+    visitParts(extension, id, [&](QvExtension& part, QvContentID const& partID, bool isFromSameFile) {
+        isAnyTaken = isAnyTaken || (isFromSameFile && isTaken(part, partID));
+    });
+    return isAnyTaken;
+}
+
+void setIDs(QvExtension& extension, QvContentID const& wanted)
+{
+    QvContentID const id = findFreeID(wanted);
+    // The parts first, while the ids that they had together are still there.
+    visitParts(extension, id, [](QvExtension& part, QvContentID const& partID, bool isFromSameFile) {
+        (isFromSameFile ? setIDs : setFreeID)(part, partID);
+    });
+    extension._setContentID(id);
+}
+
+} // namespace
+
 QvContentID findFreeID(QvContentID id)
 {
     while (QvContentRegistry::isRegistered(id)) {
-        std::string const file = id.getFile();
-        id = QvContentID::createFromUuid(QvUuid::createFromName(id.toString()));
-        id.setFile(file);
+        id = deriveID(id);
     }
     return id;
 }
 
-QvContentID makePartID(QvContentID const& copy, std::string const& name)
+QvContentID makePartID(QvContentID const& copy, QvContentID const& original, QvContentID const& part)
 {
-    std::ostringstream text;
-    text << copy.getIdentifier() << '/' << name;
-    QvContentID id = QvContentID::createFromUuid(QvUuid::createFromName(text.str()));
+    auto const [first, second] = mask(mask(getOwnIdentifier(part), original), copy);
+    QvContentID id = QvContentID::createFromWords(first, second);
     id.setFile(copy.getFile());
-    return findFreeID(id);
-}
-
-void setPartIDs(QvObject& copy)
-{
-    auto const setID = [](QvExtension* part) {
-        if (part->getContentID().getAncestors().empty()) {
-            part->_setContentID(makePartID(part->getOwner()->getContentID(), part->getName()));
-        }
-        return true;
-    };
-    visitChildren(&copy, setID, false);
+    return id;
 }
 
 void setFreeID(QvExtension& extension, QvContentID const& wanted)
 {
-    QvContentID const id = findFreeID(wanted);
-    extension._setContentID(id);
-    bool const isCopy = !(id.getIdentifier() == wanted.getIdentifier());
-    if (QvObject* const object = isCopy ? extension.toObject() : nullptr) {
-        setPartIDs(*object);
+    if (QvContentRegistry::getExtension(wanted) == &extension) {
+        return;
     }
+    QvContentID id = wanted;
+    while (isTaken(extension, id)) {
+        id = deriveID(id);
+    }
+    setIDs(extension, id);
 }
 
 bool _isCopyAbove(QvExtension const* extension, QvExtension const* original, QvExtension::CloneMap const& clones)

@@ -16,6 +16,7 @@
 #include <regex>
 #include <sstream>
 #include <stdexcept>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -155,7 +156,11 @@ TEST_F(ExtensionDataTest, InstancesTakeWhatIsNotTheirOwnFromTheFileOfTheirDefini
 
 TEST_F(ExtensionDataTest, ScenesThatHoldTheObjectOfOneFileHaveOneEach)
 {
-    ASSERT_TRUE(save(makeTank("Tank"), path("tank")));
+    {
+        auto const tank = makeTank("Tank");
+        gaugeOf(child(tank.get(), 0)).serial = "N7";
+        ASSERT_TRUE(save(tank, path("tank")));
+    }
     auto const makeScene = [this](char const* name) {
         auto const scene = make<Tank>(name);
         auto const tank = load(path("tank"));
@@ -174,7 +179,8 @@ TEST_F(ExtensionDataTest, ScenesThatHoldTheObjectOfOneFileHaveOneEach)
         QvExtension* const tank = child(scene, 0);
         EXPECT_EQ(tank->getName(), scene->getName());
         EXPECT_EQ(tank->toObject()->getDefinitionFileName(), path("tank"));
-        EXPECT_EQ(tank->toObject()->getExtensionCount(), 1u);
+        ASSERT_EQ(tank->toObject()->getExtensionCount(), 1u);
+        EXPECT_EQ(gaugeOf(child(tank, 0)).serial, "N7");
     }
 }
 
@@ -194,6 +200,20 @@ TEST_F(ExtensionDataTest, AnObjectThatASceneTookInLaterHasTheSameIdWhenTheSceneI
     EXPECT_EQ(child(scene.get(), 0)->getContentID(), savedID);
 }
 
+TEST_F(ExtensionDataTest, AnObjectThatSomebodyKeptIsPartOfItsSceneAgain)
+{
+    ASSERT_TRUE(save(makeTank("Tank"), path("tank")));
+    auto const kept = load(path("tank"));
+    {
+        auto const scene = make<Tank>("Scene");
+        scene->toObject()->add(kept.get());
+        ASSERT_TRUE(save(scene, path("scene")));
+    }
+    auto const scene = load(path("scene"));
+    ASSERT_TRUE(scene);
+    EXPECT_EQ(scene->getExtension(0), kept.get());
+}
+
 TEST_F(ExtensionDataTest, ASceneHoldsManyCopiesOfTheObjectOfAFile)
 {
     ASSERT_TRUE(save(makeTank("Tank"), path("tank")));
@@ -201,15 +221,22 @@ TEST_F(ExtensionDataTest, ASceneHoldsManyCopiesOfTheObjectOfAFile)
     std::vector<QvContentID> ids;
     {
         auto const scene = make<Tank>("Scene");
-        auto const group = make<Tank>("Group");
+        auto group = make<Tank>("Group");
         group->toObject()->add(load(path("tank")).get());
         for (int i = 0; i < 4; ++i) {
-            scene->toObject()->add(group->clone().get());
+            // Each is a copy of the one before.
+            group = group->clone();
+            scene->toObject()->add(group.get());
         }
         ASSERT_TRUE(save(scene, path("scene")));
         for (std::size_t i = 0; i < 4; ++i) {
             ids.push_back(getGauge(child(scene.get(), i))->getContentID());
         }
+    }
+    {
+        auto const tank = load(path("tank"));
+        child(tank.get(), 0)->setName("Renamed");
+        ASSERT_TRUE(save(tank, path("tank")));
     }
     {
         auto const scene = load(path("scene"));
@@ -238,24 +265,34 @@ TEST_F(ExtensionDataTest, ASceneHoldsAnObjectAlsoAsPartOfAnotherOne)
         truck->toObject()->add(load(path("tank")).get());
         ASSERT_TRUE(save(truck, path("truck")));
     }
-    for (auto const& files : {std::pair("truck", "tank"), std::pair("tank", "truck")}) {
-        SCOPED_TRACE(files.first);
-        std::vector<QvContentID> ids[2];
-        auto const collect = [&](QvObject* scene, std::vector<QvContentID>& found) {
-            visitExtensions(scene, [&](QvExtension* extension) { found.push_back(extension->getContentID()); });
-        };
+    auto const collectIDs = [](QvObject* scene) {
+        std::vector<QvContentID> ids;
+        visitExtensions(scene, [&](QvExtension* extension) { ids.push_back(extension->getContentID()); });
+        return ids;
+    };
+    for (auto const& [first, second, owner] :
+        {std::tuple("truck", "tank", "Scene"), std::tuple("tank", "truck", "Scene"),
+            // The second one comes to stand before the first.
+            std::tuple("truck", "tank", "Group"), std::tuple("tank", "truck", "Group")}) {
+        SCOPED_TRACE(std::string(first) + " " + owner);
+        std::vector<QvContentID> ids;
         {
             auto const scene = make<Tank>("Scene");
-            scene->toObject()->add(load(path(files.first)).get());
-            scene->toObject()->add(load(path(files.second)).get());
+            auto const group = make<Tank>("Group");
+            scene->toObject()->add(group.get());
+            scene->toObject()->add(load(path(first)).get());
             ASSERT_TRUE(save(scene, path("scene")));
-            collect(scene->toObject(), ids[0]);
+            (owner == group->getName() ? group : scene)->toObject()->add(load(path(second)).get());
+            ASSERT_TRUE(save(scene, path("scene")));
+            ids = collectIDs(scene->toObject());
         }
         auto const scene = load(path("scene"));
         ASSERT_TRUE(scene);
-        collect(scene.get(), ids[1]);
-        EXPECT_EQ(ids[0].size(), 6u);
-        EXPECT_EQ(ids[0], ids[1]);
+        EXPECT_EQ(ids.size(), 7u);
+        EXPECT_EQ(collectIDs(scene.get()), ids);
+        for (QvContentID const& id : ids) {
+            EXPECT_TRUE(QvContentRegistry::isRegistered(id));
+        }
     }
 }
 
