@@ -376,6 +376,37 @@ TEST_F(ExtensionDataTest, ObsoleteExtensionsAreReplacedOrRemoved)
     EXPECT_EQ(log.messages()[2].text, "'Removed' of type 'Test.Gauge' is obsolete and is being removed.\n");
 }
 
+struct OldTank : Tank, IObsolete
+{
+    static inline QvFactoryKey const kKey{QvUuid("0a4c62a1-0d4b-4e54-8f3c-5b3a1e1f7b22"), "Test", "OldTank", ""};
+
+    using Tank::Tank;
+
+    Qv::QvSmartPtr<QvExtension> replaceObsoleteExtension(QvExtension*) override { return make<Tank>("New"); }
+};
+
+TEST_F(ExtensionDataTest, WhatReplacesAnObsoleteObjectGetsItsChildren)
+{
+    registerType<QvObject, OldTank>(OldTank::kKey);
+    {
+        auto const scene = make<Tank>("Scene");
+        auto const tank = make<OldTank>("Tank");
+        scene->toObject()->add(tank.get());
+        for (char const* const name : {"first", "second", "third"}) {
+            tank->toObject()->add(make<Gauge>(name).get());
+        }
+        ASSERT_TRUE(save(scene, path("scene")));
+    }
+    auto const scene = load(path("scene"));
+    ASSERT_TRUE(scene);
+    QvObject const* const tank = scene->getExtension(0)->toObject();
+    EXPECT_FALSE(implementationAs<OldTank>(tank));
+    ASSERT_EQ(tank->getExtensionCount(), 3u);
+    EXPECT_EQ(tank->getExtension(0)->getName(), "first");
+    EXPECT_EQ(tank->getExtension(1)->getName(), "second");
+    EXPECT_EQ(tank->getExtension(2)->getName(), "third");
+}
+
 /// What the file holds after the changes, each of a text to another one.
 std::string change(std::string const& path, std::vector<std::pair<char const*, char const*>> const& changes)
 {
