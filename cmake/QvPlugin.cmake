@@ -5,4 +5,5 @@ function(qv_plugin name folder)
   add_library(${name} MODULE ${sources})
   set_target_properties(${name} PROPERTIES PREFIX "" SUFFIX ".qvp")
   target_link_libraries(${name} PRIVATE ${ARGN})
+  target_link_options(${name} PRIVATE -Wl,-z,defs) # What is missing shows here, not when a host loads the plug-in.
 endfunction()

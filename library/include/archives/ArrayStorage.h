@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Qv/QvArray.h"
+#include "archives/QvArchive.h"
 
 #include <boost/serialization/array_wrapper.hpp>
 #include <boost/serialization/collection_size_type.hpp>
@@ -9,6 +10,7 @@
 #include <boost/serialization/version.hpp>
 
 #include <algorithm>
+#include <concepts>
 #include <cstddef>
 #include <string>
 #include <type_traits>
@@ -86,7 +88,7 @@ void serialize(Archive& archive, Qv::QvArray<T>& array, unsigned int)
 
 /// The same for a vector, in the library's own form. That one's reader would take memory for any count. Vectors of
 /// numbers have another form, for which the library's header is included where they are stored.
-template <class Archive, class T>
+template <std::derived_from<QvPersistence::QvArchive> Archive, class T>
 requires(!std::is_arithmetic_v<T>) void serialize(Archive& archive, std::vector<T>& vector, unsigned int)
 {
     collection_size_type count(vector.size());

@@ -1,10 +1,13 @@
 #pragma once
 
+#include "Qv/QvArray.h"
 #include "Qv/QvSmartPtr.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtension.h"
+#include "objects/ExtensionTree.h"
 #include "objects/QvObject.h"
 
+#include <cstddef>
 #include <functional>
 #include <type_traits>
 #include <utility>
@@ -123,5 +126,24 @@ private:
     Qv::QvSmartPtr<QvObject> m_object;
     T* m_interface = nullptr;
 };
+
+template <class T>
+Qv::QvArray<QvSmartInterface<T>> QvObject::findExtensionsByType(bool recursive) const
+{
+    Qv::QvArray<QvSmartInterface<T>> found;
+    auto const collect = [&](QvExtension* extension) {
+        if (implementationAs<T>(extension)) {
+            found.push_back(QvSmartInterface<T>(extension));
+        }
+    };
+    for (std::size_t i = 0; i < getExtensionCount(); ++i) {
+        if (recursive) {
+            visitExtensions(getExtension(i), collect);
+        } else {
+            collect(getExtension(i));
+        }
+    }
+    return found;
+}
 
 } // namespace QvSim

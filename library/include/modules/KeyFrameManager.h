@@ -14,9 +14,10 @@ namespace QvContent {
 class KeyFrame;
 class KeyFrameList;
 
-/// Stores the state of the simulation's content (see IContent) in named lists of key frames and brings it back. The
-/// application's context answers it. Belongs to the simulation thread, where callbacks run as well. Time-outs are in
-/// seconds; 0 waits for ever.
+/// Stores the state of the simulation's content in named lists of key frames and brings it back. Content is what was
+/// added to the application with an implementation that is an IContent, and all that is below it; nothing else is kept.
+/// The application's context answers the manager. Belongs to the simulation thread, where callbacks run as well.
+/// Time-outs are in seconds; 0 waits for ever.
 class KeyFrameManager
 {
 public:

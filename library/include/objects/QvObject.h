@@ -120,6 +120,7 @@ public:
     QvExtension* findExtensionByName(std::string const& name, bool recursive) const;
     /// Compares the uuids of the keys.
     Qv::QvArray<QvExtension*> findExtensionsByKey(QvFactoryKey const& key, bool recursive) const;
+    /// Those whose implementation is a T. Include extensions/QvSmartInterface.h, which defines it.
     template <class T>
     Qv::QvArray<QvSmartInterface<T>> findExtensionsByType(bool recursive) const;
 

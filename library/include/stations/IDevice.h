@@ -45,7 +45,8 @@ public:
     virtual ~IDevice() = 0;
 
     // Bring a device into the simulation, in all its processes, and take it out again. Any thread may call; the
-    // simulation thread does the work.
+    // simulation thread does the work. A slave's device reaches the other processes as soon as a module of the slave
+    // manages it.
     static void addDevice(QvApplication* application, QvSmartInterface<IDevice> device);
     static void removeDevice(QvApplication* application, QvSmartInterface<IDevice> device);
 

@@ -497,20 +497,6 @@ Qv::QvArray<QvExtension*> QvObject::findExtensionsByKey(QvFactoryKey const& key,
     return found;
 }
 
-template <class T>
-Qv::QvArray<QvSmartInterface<T>> QvObject::findExtensionsByType(bool recursive) const
-{
-    Qv::QvArray<QvSmartInterface<T>> found;
-    visitBelow(*this, recursive, [&](QvExtension* extension) {
-        if (implementationAs<T>(extension)) {
-            found.push_back(QvSmartInterface<T>(extension));
-        }
-    });
-    return found;
-}
-
-template Qv::QvArray<QvSmartInterface<QvQHLInterface>> QvObject::findExtensionsByType(bool recursive) const;
-
 Qv::QvArray<QvExtension*> QvObject::getAllQHLInterfaces() const
 {
     Qv::QvArray<QvExtension*> interfaces;

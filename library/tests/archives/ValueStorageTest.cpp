@@ -4,8 +4,12 @@
 #include "StoredForms.h"
 #include "TemporaryFolder.h"
 
+#include <boost/archive/binary_iarchive.hpp>
+#include <boost/archive/binary_oarchive.hpp>
 #include <boost/serialization/vector.hpp>
 #include <gmock/gmock.h>
+
+#include <sstream>
 
 using boost::archive::json_iarchive;
 using boost::serialization::make_nvp;
@@ -197,4 +201,14 @@ TEST(ValueStorage, TheFirstVersionOfVectorsIsNotRead)
     EXPECT_EQ(vector.value, (QvMath::Vector3T<double>(1, 2, 3)));
     ASSERT_EQ(log.messages().size(), 1u);
     EXPECT_EQ(log.messages()[0].text, "File format is no longer supported.\n");
+}
+
+TEST(ValueStorage, LeavesTheArchivesOfOthersAlone)
+{
+    std::vector<std::string> const texts{"one", "two"};
+    std::vector<std::string> read;
+    std::stringstream stream;
+    boost::archive::binary_oarchive(stream) << texts;
+    boost::archive::binary_iarchive(stream) >> read;
+    EXPECT_EQ(read, texts);
 }

@@ -58,9 +58,9 @@ TEST(QvExtension, TakesItsNameFromItsTypeUntilItIsNamed)
     auto const keyed = makeExtension();
     keyed->_setCreationKey(QvFactoryKey(QvUuid(), "Simulation", "Crane", ""));
     EXPECT_EQ(keyed->getName(), "Crane");
-    keyed->setName("Liebherr");
+    keyed->setName("Derrick");
     keyed->_setCreationKey(QvFactoryKey(QvUuid(), "Simulation", "Truck", ""));
-    EXPECT_EQ(keyed->getName(), "Liebherr");
+    EXPECT_EQ(keyed->getName(), "Derrick");
     keyed->setName("");
     EXPECT_EQ(keyed->getName(), "Truck");
 

@@ -466,6 +466,8 @@ TEST(QvObject, FindsExtensionsInItsSubtrees)
     EXPECT_FALSE(root->findExtensionByName("root", true));
     EXPECT_THAT(root->findExtensionsByKey(key, false), ElementsAre(last.get()));
     EXPECT_THAT(root->findExtensionsByKey(key, true), ElementsAre(deep.get(), last.get()));
+    EXPECT_EQ(root->findExtensionsByType<IObject>(false).size(), 2u);
+    EXPECT_EQ(a->findExtensionsByType<IObject>(true).size(), 0u);
     EXPECT_EQ(fullNameOf(deep.get()), "root.A.X");
     EXPECT_EQ(fullNameOf(nullptr), "");
 
