@@ -4,7 +4,12 @@
 #include <filesystem>
 #include <fnmatch.h>
 #include <fstream>
+#include <locale>
 #include <string_view>
+#include <sys/stat.h>
+#include <tuple>
+#include <typeinfo>
+#include <unistd.h>
 
 namespace QvPlatform::Filesystem {
 namespace {
@@ -25,6 +30,53 @@ std::vector<File> findMatches(std::string const& folder, std::string const& patt
     }
     std::sort(matches.begin(), matches.end());
     return matches;
+}
+
+/// Where the last of the links leads, also when nothing is there.
+std::filesystem::path followLinks(std::filesystem::path file)
+{
+    constexpr int kMostLinks = 40; // The system follows no more either.
+    std::error_code error;
+    for (int i = 0; i < kMostLinks && std::filesystem::is_symlink(file, error); ++i) {
+        file = file.parent_path() / std::filesystem::read_symlink(file, error);
+    }
+    return file;
+}
+
+/// Whether everything has reached the file.
+bool close(std::ofstream& stream)
+{
+    try {
+        stream.close();
+        return stream.good();
+    } catch (std::bad_cast const&) {
+        // Who wrote may have left a buffer without its locale, because that could not be emptied.
+        return false;
+    }
+}
+
+void copyRights(std::filesystem::path const& from, std::filesystem::path const& to)
+{
+    constexpr uid_t kSameOwner = -1;
+    constexpr gid_t kSameGroup = -1;
+    struct stat rights;
+    if (::stat(from.c_str(), &rights) == 0) {
+        // Only the administrator may give files to others.
+        std::ignore = ::chown(to.c_str(), rights.st_uid, kSameGroup);
+        std::ignore = ::chown(to.c_str(), kSameOwner, rights.st_gid);
+        ::chmod(to.c_str(), rights.st_mode & 07777);
+    }
+}
+
+/// Never a device.
+std::error_code overwrite(std::filesystem::path const& to, std::filesystem::path const& from)
+{
+    std::error_code error;
+    if (std::filesystem::is_other(to, error)) {
+        return std::make_error_code(std::errc::operation_not_supported);
+    }
+    std::filesystem::rename(from, to, error);
+    return error;
 }
 
 } // namespace
@@ -70,21 +122,32 @@ bool remove(File const& file)
     return !error;
 }
 
-bool replace(File const& file, std::function<bool(std::ostream&)> const& write)
+Replacement replace(File const& file, std::function<bool(std::ostream&)> const& write)
 {
-    std::string const temporary = file.toNativePath() + ".temp";
-    std::ofstream stream(temporary, std::ios::binary | std::ios::trunc);
-    bool const isWritten = stream && write(stream);
-    stream.close();
-    std::error_code error;
-    if (isWritten && stream) {
-        std::filesystem::rename(temporary, file.toNativePath(), error);
-        if (!error) {
-            return true;
-        }
+    std::filesystem::path const target = followLinks(file.toNativePath());
+    std::string const temporary = target.string() + ".temp";
+    std::ofstream stream;
+    stream.imbue(std::locale::classic());
+    stream.open(temporary, std::ios::binary | std::ios::trunc);
+    if (!stream) {
+        return {Replacement::kNotCreated, {}};
     }
-    std::filesystem::remove(temporary, error);
-    return false;
+    bool const isWritten = write(stream);
+    std::error_code ignored;
+    if (!close(stream) || !isWritten) {
+        std::filesystem::remove(temporary, ignored);
+        return {Replacement::kNotWritten, {}};
+    }
+    copyRights(target, temporary);
+    std::error_code const error = overwrite(target, temporary);
+    if (!error) {
+        return {Replacement::kDone, {}};
+    }
+    if (!std::filesystem::exists(target, ignored)) {
+        return {Replacement::kNotRenamed, error};
+    }
+    std::filesystem::remove(temporary, ignored);
+    return {Replacement::kNotOverwritten, error};
 }
 
 std::vector<File> glob(Directory const& directory, std::string const& pattern, bool recursive)

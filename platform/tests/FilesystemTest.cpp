@@ -8,6 +8,7 @@
 #include <fstream>
 #include <iterator>
 #include <string>
+#include <sys/stat.h>
 
 using QvPlatform::Directory;
 using QvPlatform::File;
@@ -115,8 +116,25 @@ TEST(Filesystem, ReplacesAFileOnlyByAWholeOne)
     EXPECT_EQ(folder.directory().files().size(), 1u) << "nothing is left beside it";
     EXPECT_FALSE(Filesystem::replace(folder.directory().file("missing/list"), write("new", true)));
 
+    // Behind a link, with the rights that it has.
+    std::string const path = file.toNativePath();
+    std::filesystem::permissions(path, std::filesystem::perms(0660));
+    File const link = folder.directory().file("link");
+    std::filesystem::create_directory_symlink(folder.directory().toNativePath(), path + "s");
+    std::filesystem::create_symlink("lists/list", link.toNativePath());
+    EXPECT_TRUE(Filesystem::replace(link, write("new again", true)));
+    EXPECT_TRUE(std::filesystem::is_symlink(link.toNativePath()));
+    EXPECT_EQ(read(), "new again");
+    EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0660));
+
+    // As a device.
+    File const pipe = folder.directory().file("pipe");
+    ASSERT_EQ(::mkfifo(pipe.toNativePath().c_str(), 0600), 0);
+    EXPECT_FALSE(Filesystem::replace(pipe, write("new", true)));
+    EXPECT_TRUE(std::filesystem::is_fifo(pipe.toNativePath()));
+
     // A full disk.
     std::filesystem::create_symlink("/dev/full", file.toNativePath() + ".temp");
     EXPECT_FALSE(Filesystem::replace(file, write("newer", true)));
-    EXPECT_EQ(read(), "new");
+    EXPECT_EQ(read(), "new again");
 }

@@ -133,7 +133,6 @@ public:
 private:
     std::string makeInformation() const;
     void loadBody(std::istream& stream, std::string const& filename, int flags, QvMagicTag const& tag);
-    bool replaceFile(std::string const& written, std::string const& target);
     /// Keeps and logs the message; answers false.
     bool fail(std::string const& message);
 

@@ -1,6 +1,7 @@
 #include "Qv/QvCSVTable.h"
 
 #include "Qv/UtfConversion.h"
+#include "QvPlatform/Filesystem.h"
 #include "QvPlatform/Log.h"
 
 #include <boost/algorithm/string.hpp>
@@ -9,7 +10,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <filesystem>
 #include <fstream>
 #include <iomanip>
 #include <locale>
@@ -369,25 +369,12 @@ bool QvCSVTableT<T>::save(std::string const& fileName) const
         return false;
     }
 
-    std::string const temporary = fileName + ".temp";
-    std::ofstream file;
-    file.imbue(std::locale::classic()); // a decimal comma would make two cells of a number
-    file.open(temporary);
-    bool saved = save(file);
-    file.close();
-    saved = saved && file.good();
-
-    // Renaming replaces the target in one step: there is no moment without a whole file.
-    std::error_code error;
-    if (saved) {
-        std::filesystem::rename(temporary, fileName, error);
-    }
-    if (saved && !error) {
+    // The stream has a classic locale: a decimal comma would make two cells of a number.
+    if (QvPlatform::Filesystem::replace(
+            QvPlatform::File(fileName), [this](std::ostream& stream) { return save(stream); })) {
         return true;
     }
-
     Qv::LogDebug("QvCSVTableT: error while writing file %s\n", fileName.c_str());
-    std::filesystem::remove(temporary, error);
     return false;
 }
 

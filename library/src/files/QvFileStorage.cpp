@@ -2,6 +2,7 @@
 
 #include "Qv/QvBaseReference.h"
 #include "QvPlatform/File.h"
+#include "QvPlatform/Filesystem.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/Process.h"
 #include "QvPlatform/QvVersion.h"
@@ -54,7 +55,7 @@ private:
 
 std::string makeAbsolute(std::string const& filename)
 {
-    return boost::filesystem::system_complete(filename).string();
+    return QvPlatform::File(boost::filesystem::system_complete(filename).string()).toNativePath();
 }
 
 QvMagicTag::eFileFormat getFormat(int flags)
@@ -79,18 +80,6 @@ void transfer(Archive&& archive, std::string const& filename, QvFile& file)
 [[noreturn]] void reportFailedStream()
 {
     throw boost::archive::archive_exception(boost::archive::archive_exception::output_stream_error);
-}
-
-/// Whether everything has reached the file.
-bool close(std::ofstream& stream)
-{
-    try {
-        stream.close();
-        return stream.good();
-    } catch (std::bad_cast const&) {
-        // The archives' library leaves a buffer without its locale when that cannot be emptied.
-        return false;
-    }
 }
 
 QvSim::QvUuid& signingKey()
@@ -188,39 +177,24 @@ bool QvFile::save(std::string const& filename, int flags, std::string const& ref
     if (m_currentFilename.empty()) {
         return fail("QvFile: no filename was given for saving.\n");
     }
-    std::string const target = makeAbsolute(m_currentFilename);
-    std::string const temporary = target + ".temp";
-    std::ofstream stream(temporary, std::ios::binary | std::ios::trunc);
-    if (!stream) {
-        return fail("QvFile: cannot create a temporary file to save " + m_currentFilename + ".\n");
-    }
-    bool isWritten = save(stream, referenceName.empty() ? m_currentFilename : referenceName, flags);
-    if (!close(stream) && isWritten) {
-        isWritten = fail("QvPersistence: error output stream error when saving.\n");
-    }
-    if (!isWritten) {
-        boost::system::error_code ignored;
-        boost::filesystem::remove(temporary, ignored);
-        return false;
-    }
-    return replaceFile(temporary, target);
-}
-
-bool QvFile::replaceFile(std::string const& written, std::string const& target)
-{
-    boost::system::error_code error;
-    boost::filesystem::rename(written, target, error);
-    if (!error) {
+    using QvPlatform::Filesystem::Replacement;
+    Replacement const replacement =
+        QvPlatform::Filesystem::replace(QvPlatform::File(makeAbsolute(m_currentFilename)), [&](std::ostream& stream) {
+            return save(stream, referenceName.empty() ? m_currentFilename : referenceName, flags);
+        });
+    switch (replacement.result) {
+    case Replacement::kDone:
         Qv::LogInfo("QvFile: saved '%s'.\n", m_currentFilename.c_str());
         return true;
+    case Replacement::kNotCreated:
+        return fail("QvFile: cannot create a temporary file to save " + m_currentFilename + ".\n");
+    case Replacement::kNotWritten:
+        return m_lastErrorMessage.empty() ? fail("QvPersistence: error output stream error when saving.\n") : false;
+    case Replacement::kNotOverwritten:
+        return fail("QvFile: cannot overwrite existing " + m_currentFilename + ".\n" + replacement.error.message());
+    default:
+        return fail("QvFile: cannot save to " + m_currentFilename + ".\n" + replacement.error.message());
     }
-    boost::system::error_code ignored;
-    if (boost::filesystem::exists(target, ignored)) {
-        boost::filesystem::remove(written, ignored);
-        return fail("QvFile: cannot overwrite existing " + m_currentFilename + ".\n" + error.message());
-    }
-    // What was written must not be lost: the temporary file is all that there is.
-    return fail("QvFile: cannot save to " + m_currentFilename + ".\n" + error.message());
 }
 
 bool QvFile::load(std::istream& stream, std::string const& filename, int flags)

@@ -6,6 +6,7 @@
 #include <functional>
 #include <iosfwd>
 #include <string>
+#include <system_error>
 #include <vector>
 
 /// Changes and searches of the file system. Failures are answered, never thrown.
@@ -24,9 +25,31 @@ bool removeEmpty(Directory const& directory);
 /// True when the file no longer exists. Never removes a folder.
 bool remove(File const& file);
 
-/// Writes the file anew, beside the old one under the name with ".temp", which then takes its place in one step. False
-/// when not all has reached the disk or the function says so: then the old file is as it was.
-bool replace(File const& file, std::function<bool(std::ostream&)> const& write);
+/// Whether a file was replaced, and what failed otherwise.
+struct Replacement
+{
+    enum eResult
+    {
+        kDone,
+        kNotCreated,
+        kNotWritten,
+        /// The old file is still there.
+        kNotOverwritten,
+        /// There was no old file: the new one keeps its temporary name.
+        kNotRenamed
+    };
+
+    eResult result;
+    /// Of the last two.
+    std::error_code error;
+
+    operator bool() const { return result == kDone; }
+};
+
+/// Writes the file anew, beside the old one under the name with ".temp", which then takes its place in one step. Of a
+/// link that is the file to which it leads; owner, group and mode stay as far as the process may set them. When not all
+/// has reached the disk, or the function says so, the old file is as it was. Numbers are written as in the C locale.
+Replacement replace(File const& file, std::function<bool(std::ostream&)> const& write);
 
 /// The files whose names match a shell pattern such as "*.qvc", sorted by path; in the folders below too if recursive.
 std::vector<File> glob(Directory const& directory, std::string const& pattern, bool recursive);
