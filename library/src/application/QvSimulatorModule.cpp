@@ -2,6 +2,7 @@
 
 #include "Qv/FindFromEnds.h"
 #include "Qv/FlagGuard.h"
+#include "Qv/PortableStream.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
 #include "application/QvApplication.h"
@@ -253,7 +254,7 @@ void QvSimulatorModule::_fillState(QvExtensionState& state)
             PluginFault{Qv::LogWarn, "QvSimulatorModule: fatal error in '%s' onStateSave() [%s]\n",
                 "QvSimulatorModule: unhandled exception in '%s' onStateSave()\n"},
             [&] {
-                std::ostringstream text(std::ios::out | std::ios::binary);
+                Qv::PortableStream<std::ostringstream> text(std::ios::out | std::ios::binary);
                 getIExtension()->onStateSave(text);
                 state.setAdditionalData(text.str());
             },

@@ -1,5 +1,6 @@
 #include "archives/ContentIDStorage.h"
 
+#include "Qv/PortableStream.h"
 #include "Qv/QvString.h"
 #include "archives/IsStored.h"
 #include "archives/PathUtilities.h"
@@ -21,7 +22,7 @@ constexpr unsigned int kVersionWithoutTag = 620151201;
 /// A text that is none leaves what cannot be read as it is.
 void parse(std::string const& text, QvContentID::Identifier& identifier)
 {
-    std::istringstream(text) >> identifier;
+    Qv::PortableStream<std::istringstream>(text) >> identifier;
 }
 
 } // namespace

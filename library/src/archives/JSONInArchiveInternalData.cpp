@@ -1,11 +1,13 @@
 #include "JSONInArchiveInternalData.h"
 
+#include "DecimalPoints.h"
 #include "JsonForm.h"
 
 #include <json/reader.h>
 
 #include <algorithm>
 #include <cstring>
+#include <locale>
 #include <memory>
 #include <sstream>
 #include <stdexcept>
@@ -28,7 +30,10 @@ std::pair<bool, std::size_t> JSONInArchiveInternalData::parse(
 {
     std::ostringstream content;
     content << stream.rdbuf();
-    std::string const text = std::move(content).str();
+    std::string text = std::move(content).str();
+    if (std::use_facet<std::numpunct<char>>(std::locale()).decimal_point() != '.') {
+        text = removeDecimalPoints(text);
+    }
 
     Json::CharReaderBuilder settings;
     settings["collectComments"] = false;

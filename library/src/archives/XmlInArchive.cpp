@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <exception>
 #include <limits>
+#include <locale>
 
 template class boost::archive::detail::archive_serializer_map<QvPersistence::XmlInArchive>;
 template class boost::archive::basic_xml_iarchive<QvPersistence::XmlInArchive>;
@@ -37,6 +38,8 @@ XmlInArchive::XmlInArchive(std::istream& stream, unsigned int flags, unsigned in
     , m_hasHeader((boostFlags & boost::archive::no_header) == 0)
     , m_exceptions(std::uncaught_exceptions())
 {
+    // The stream gets its own locale back from the library.
+    is.imbue(std::locale::classic());
     std::streambuf& buffer = *stream.rdbuf();
     std::streamoff const here = buffer.pubseekoff(0, std::ios::cur, std::ios::in);
     if (here >= 0) {

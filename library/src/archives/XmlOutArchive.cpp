@@ -12,6 +12,7 @@
 #include <cmath>
 #include <exception>
 #include <limits>
+#include <locale>
 
 template class boost::archive::detail::archive_serializer_map<QvPersistence::XmlOutArchive>;
 template class boost::archive::basic_xml_oarchive<QvPersistence::XmlOutArchive>;
@@ -39,6 +40,8 @@ XmlOutArchive::XmlOutArchive(std::ostream& stream, unsigned int flags, unsigned 
     , m_hasHeader((boostFlags & boost::archive::no_header) == 0)
     , m_exceptions(std::uncaught_exceptions())
 {
+    // The stream gets its own locale back from the library.
+    os.imbue(std::locale::classic());
     if (m_hasHeader) {
         put("<?xml version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\" ?>\n");
         put("<!DOCTYPE boost_serialization>\n");

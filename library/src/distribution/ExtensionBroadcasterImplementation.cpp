@@ -5,6 +5,7 @@
 #include "Qv/ByteReader.h"
 #include "Qv/ByteWriter.h"
 #include "Qv/FlagGuard.h"
+#include "Qv/PortableStream.h"
 #include "QvPlatform/Log.h"
 #include "application/QvApplication.h"
 #include "distribution/QvSerializationUtils.h"
@@ -190,7 +191,7 @@ private:
         static constexpr PluginFault kFault{Qv::LogWarn, "Extension Broadcaster: '%s' fatal error onLoaded() [%s]\n",
             "Extension Broadcaster: '%s' unhandled exception in onLoaded()\n"};
         auto const load = [&] {
-            std::istringstream data(pushed.implementationData, std::ios::in | std::ios::binary);
+            Qv::PortableStream<std::istringstream> data(pushed.implementationData, std::ios::in | std::ios::binary);
             implementationOf(&extension)->onLoaded(data, static_cast<int>(extension.getImplementationVersion()));
         };
         callPlugin(kFault, load, extension);

@@ -2,6 +2,7 @@
 
 #include "FixedRecord.h"
 #include "Qv/FlagGuard.h"
+#include "Qv/PortableStream.h"
 #include "QvData/Container.h"
 #include "QvData/ExtensionField.h"
 #include "QvData/VectorBase.h"
@@ -182,7 +183,7 @@ void FrameReader::readProducer(RawID const& key)
         }
         return;
     }
-    std::istringstream text(std::move(m_published));
+    Qv::PortableStream<std::istringstream> text(std::move(m_published));
     callPlugin(
         kFault, [&] { producer->receiveSlaveData(text); }, *producer.getExtension());
     m_published = std::move(text).str();

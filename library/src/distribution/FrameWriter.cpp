@@ -2,6 +2,7 @@
 
 #include "FieldRecord.h"
 #include "FixedRecord.h"
+#include "Qv/PortableStream.h"
 #include "QvData/VectorBase.h"
 #include "QvPlatform/Log.h"
 #include "Records.h"
@@ -79,7 +80,7 @@ void FrameWriter::publish(ISlaveDataProducer& producer, QvExtension const& exten
         "ISlaveDataProducer: fatal error in '%s' publishSlaveData() [%s]\n",
         "ISlaveDataProducer: unhandled exception in '%s' publishSlaveData()\n"};
     m_published.clear();
-    std::ostringstream text(std::move(m_published));
+    Qv::PortableStream<std::ostringstream> text(std::move(m_published));
     bool const isComplete = callPlugin(
         kFault, [&] { producer.publishSlaveData(text); }, extension);
     m_published = std::move(text).str();

@@ -1,5 +1,6 @@
 #include "PushedExtension.h"
 
+#include "Qv/PortableStream.h"
 #include "QvData/FieldArrayBase.h"
 #include "QvPlatform/Log.h"
 #include "Records.h"
@@ -66,7 +67,7 @@ void collectDynamicFields(QvData::Container& container, std::vector<DynamicField
 
 std::string saveImplementation(QvExtension& extension)
 {
-    std::ostringstream stream(std::ios::out | std::ios::binary);
+    Qv::PortableStream<std::ostringstream> stream(std::ios::out | std::ios::binary);
     static constexpr PluginFault kFault{Qv::LogWarn, "Extension Broadcaster: '%s' fatal error onSaving() [%s]\n",
         "Extension Broadcaster: '%s' unhandled exception in onSaving()\n"};
     callPlugin(

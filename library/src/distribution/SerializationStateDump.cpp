@@ -1,5 +1,6 @@
 #include "SerializationStateDump.h"
 
+#include "Qv/PortableStream.h"
 #include "Qv/QvConnectionBase.h"
 #include "QvData/VectorBase.h"
 #include "QvPlatform/Directory.h"
@@ -44,7 +45,7 @@ SerializationStateDump::SerializationStateDump(
 void SerializationStateDump::write(std::string const& fileName) const
 {
     try {
-        std::ofstream out(fileName);
+        Qv::PortableStream<std::ofstream> out(fileName);
         writeState(out);
         writeOwnedFields(out);
         out << std::endl

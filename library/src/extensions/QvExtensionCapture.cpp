@@ -3,6 +3,7 @@
 #include "Qv/ByteReader.h"
 #include "Qv/ByteWriter.h"
 #include "Qv/FlagGuard.h"
+#include "Qv/PortableStream.h"
 #include "distribution/QvSerializationUtils.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/IExtension.h"
@@ -90,7 +91,7 @@ void QvExtension::_fillState(QvExtensionState& state)
     state.setFieldBufferSize(buffer.psize());
 
     if (hasImplementation()) {
-        std::ostringstream additionalData(std::ios::out | std::ios::binary);
+        Qv::PortableStream<std::ostringstream> additionalData(std::ios::out | std::ios::binary);
         static constexpr PluginFault kFault{Qv::LogWarn, "QvExtension: fatal error in '%s' onStateSave() [%s]\n",
             "QvExtension: unhandled exception in '%s' onStateSave()\n"};
         if (callPlugin(
@@ -126,7 +127,8 @@ void QvExtension::_restorePositionsAndOutputs(QvExtensionState const& state)
 void QvExtension::_restoreAdditionalData(QvExtensionState const& state)
 {
     if (hasImplementation()) {
-        std::istringstream additionalData(state.getAdditionalData(), std::ios::in | std::ios::binary);
+        Qv::PortableStream<std::istringstream> additionalData(
+            state.getAdditionalData(), std::ios::in | std::ios::binary);
         static constexpr PluginFault kFault{Qv::LogWarn, "QvExtension: fatal error in '%s' onStateRestore() [%s]\n",
             "QvExtension: unhandled exception in '%s' onStateRestore()\n"};
         callPlugin(

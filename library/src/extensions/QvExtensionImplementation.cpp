@@ -1,5 +1,6 @@
 // How an extension gets its implementation, and how that gets the data that a file holds for it.
 
+#include "Qv/PortableStream.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvExtension.h"
@@ -114,7 +115,7 @@ void QvExtension::_onPostLoadImplementation(QvData::Container*)
     if (!hasImplementation()) {
         return;
     }
-    std::istringstream stream(m_internalData, std::ios::in | std::ios::binary);
+    Qv::PortableStream<std::istringstream> stream(m_internalData, std::ios::in | std::ios::binary);
     static constexpr PluginFault kFault{Qv::LogWarn, "QvExtension: fatal error in '%s' onLoaded() [%s]\n",
         "QvExtension: unhandled exception in '%s' onLoaded()\n"};
     if (callPlugin(

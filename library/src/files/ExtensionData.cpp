@@ -2,6 +2,7 @@
 
 #include "files/ExtensionData.h"
 
+#include "Qv/PortableStream.h"
 #include "QvData/Field.h"
 #include "QvData/FieldArrayBase.h"
 #include "QvData/FieldInternal.h"
@@ -105,7 +106,7 @@ void collectDynamicFields(Container const& container, std::string const& owner, 
 
 std::string getPrivateData(QvExtension const& extension)
 {
-    std::ostringstream stream(std::ios::out | std::ios::binary);
+    Qv::PortableStream<std::ostringstream> stream(std::ios::out | std::ios::binary);
     try {
         extension.getIExtension()->onSaving(stream);
     } catch (std::exception const& error) {

@@ -4,6 +4,7 @@
 
 #include "FilesInProgress.h"
 
+#include "Qv/PortableStream.h"
 #include "Qv/QvEnumTable.h"
 #include "QvData/Container.h"
 #include "QvPlatform/Log.h"
@@ -492,7 +493,7 @@ void ExtensionData::_onLoadedImplementation()
 void ExtensionData::loadPrivateData()
 {
     if (m_extension->hasImplementation()) {
-        std::istringstream stream(m_internalData, std::ios::in | std::ios::binary);
+        Qv::PortableStream<std::istringstream> stream(m_internalData, std::ios::in | std::ios::binary);
         static constexpr PluginFault kFault{Qv::LogWarn, "QvObjectSerializer: fatal error in '%s' onLoaded() [%s]\n",
             "QvObjectSerializer: unhandled exception in '%s' onLoaded()\n"};
         callPlugin(

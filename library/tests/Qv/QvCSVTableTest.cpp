@@ -1,4 +1,5 @@
 #include "Qv/QvCSVTable.h"
+#include "DecimalCommas.h"
 #include "RecordedLog.h"
 #include "TemporaryFolder.h"
 
@@ -9,8 +10,8 @@
 #include <fstream>
 #include <iterator>
 #include <limits>
-#include <locale>
 #include <malloc.h>
+#include <memory>
 #include <sstream>
 #include <vector>
 
@@ -235,17 +236,8 @@ TEST_F(QvCSVTable, KeepsTheFileWhenSavingFails)
 
 TEST_F(QvCSVTable, ReadsAndWritesTheSameInEveryLocale)
 {
-    class DecimalComma : public std::numpunct<char>
-    {
-        char do_decimal_point() const override { return ','; }
-
-        char do_thousands_sep() const override { return '.'; }
-
-        std::string do_grouping() const override { return "\3"; }
-    };
-
-    std::locale const before = std::locale::global(std::locale(std::locale::classic(), new DecimalComma));
     setenv("LC_ALL", "no_SUCH.locale", 1);
+    auto locale = std::make_unique<DecimalCommas>();
 
     NumberTable table(1, 1, 1234.5);
     table.setColumnHeader(0, "x");
@@ -255,7 +247,7 @@ TEST_F(QvCSVTable, ReadsAndWritesTheSameInEveryLocale)
     bool const isLoaded = loaded.load(file);
 
     unsetenv("LC_ALL");
-    std::locale::global(before);
+    locale = nullptr;
     EXPECT_TRUE(isSaved && isLoaded);
     EXPECT_EQ(read(file), "\"\"\n\"x\"\n1234.5\n");
     EXPECT_EQ(loaded.getValue(0, 0), 1234.5);

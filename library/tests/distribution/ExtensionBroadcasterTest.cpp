@@ -4,6 +4,7 @@
 #include "../events/InMemoryNetwork.h"
 #include "../extensions/ErrorReports.h"
 #include "../objects/TestContent.h"
+#include "DecimalCommas.h"
 #include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/EventManager.h"
 #include "extensions/QvInputOutputContainer.h"
@@ -131,7 +132,11 @@ TEST_F(ExtensionBroadcasterTest, MakesTheSameContentOnTheOtherProcess)
     first->addInput("added", QvData::Types::kIntegerType, QvExtension::kLastIndex)->setValue(7);
     QvContentID const siteID = m_site->getContentID();
     QvContentID const firstID = first->getContentID();
-    auto const payload = broadcaster()._getPushData(m_site.get());
+    setLevel(first, 1234567);
+    auto const payload = [&] {
+        DecimalCommas const localeOfThisHost;
+        return broadcaster()._getPushData(m_site.get());
+    }();
     forgetSite();
 
     QvObject* const site = receive(payload);
@@ -143,7 +148,7 @@ TEST_F(ExtensionBroadcasterTest, MakesTheSameContentOnTheOtherProcess)
     ASSERT_EQ(site->getExtensionCount(), 2u);
     EXPECT_EQ(site->getExtension(0)->getContentID(), firstID);
     EXPECT_EQ(site->getExtension(0)->getInput("added").getValue<int>(), 7);
-    expectLevel(site->getExtension(0), 1);
+    expectLevel(site->getExtension(0), 1234567);
     expectLevel(site->getExtension(1), 2);
     EXPECT_FALSE(broadcaster().popExtension(site)); // only who pushed it may
 }

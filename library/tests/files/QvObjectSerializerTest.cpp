@@ -1,6 +1,8 @@
 #include "files/QvObjectSerializer.h"
 
 #include "../application/TestApplication.h"
+#include "DecimalCommas.h"
+#include "QvData/FieldArray.h"
 #include "RecordedLog.h"
 #include "StoredContent.h"
 #include "TemporaryFolder.h"
@@ -11,6 +13,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <iterator>
+#include <memory>
 #include <sstream>
 #include <stdexcept>
 #include <sys/resource.h>
@@ -201,6 +204,61 @@ TEST_F(QvObjectSerializerTest, AProcessThatDiesWhileItSavesLosesNothing)
     EXPECT_TRUE(save(tank, path("a")));
     tank = nullptr;
     EXPECT_TRUE(load(path("a")));
+}
+
+/// A plug-in that writes a number as text.
+struct Odometer : IObject
+{
+    static inline QvFactoryKey const kKey{QvUuid("0a4c62a1-0d4b-4e54-8f3c-5b3a1e1f7b0d"), "Test", "Odometer", ""};
+
+    explicit Odometer(QvObject* proxy)
+        : IObject(proxy, 1)
+        , speed("speed", 0.0, proxy->getOutputContainer())
+        , limits("limits", proxy->getParameterContainer())
+    {
+    }
+
+    bool isCompatible(QvExtension*) const override { return true; }
+
+    void onSaving(std::ostream& stream) override { stream << distance; }
+
+    void onLoaded(std::istream& stream, int) override { stream >> distance; }
+
+    QvData::Field<double> speed;
+    QvData::FieldArray<QvData::Field<int>> limits;
+    int distance = 0;
+};
+
+TEST_F(QvObjectSerializerTest, FilesAreTheSameWhateverTheLocaleOfTheHost)
+{
+    ASSERT_TRUE((registerType<QvObject, Odometer>(Odometer::kKey)));
+    int const json = QvPersistence::QvArchive::eJson;
+    for (int const flags : {0, int{QvPersistence::QvArchive::eXml}, json}) {
+        for (int const hosts : {0, 1, 2, 3}) {
+            SCOPED_TRACE(testing::Message() << "flags " << flags << ", hosts " << hosts);
+            auto odometer = QvExtensionFactory::create(Odometer::kKey);
+            auto* written = implementationAs<Odometer>(odometer.get());
+            written->speed = -1234.5e-6;
+            written->limits.resize(1200);
+            written->limits[1000] = 1234567;
+            written->distance = 1234567;
+            {
+                auto const locale = hosts & 1 ? std::make_unique<DecimalCommas>() : nullptr;
+                ASSERT_TRUE(save(odometer, path("a"), flags));
+            }
+            odometer = nullptr;
+            auto const locale = hosts & 2 ? std::make_unique<DecimalCommas>() : nullptr;
+            auto const loaded = load(path("a"));
+            ASSERT_TRUE(loaded);
+            auto const& read = *implementationAs<Odometer>(loaded.get());
+            EXPECT_EQ(read.speed.getValue(), -1234.5e-6);
+            ASSERT_EQ(read.limits.size(), 1200u);
+            EXPECT_EQ(read.limits[1000].getValue(), 1234567);
+            // The JSON form has no place for private data.
+            EXPECT_EQ(read.distance, flags == json ? 0 : 1234567);
+        }
+    }
+    QvExtensionFactory::unregisterType(Odometer::kKey);
 }
 
 TEST_F(QvObjectSerializerTest, ADumpNeedsNoOtherFile)

@@ -2,6 +2,7 @@
 
 #include "../plugins/HookLog.h"
 #include "../plugins/IPump.h"
+#include "DecimalCommas.h"
 #include "QvData/ExtensionField.h"
 #include "QvPlatform/QvPluginManager.h"
 #include "RecordedLog.h"
@@ -107,8 +108,13 @@ TEST_F(PluginContent, IsFoundAgainByIdAndPathWhateverHappensToIt)
     auto& next = nextOf(find(clone.get(), "qv://Feeder"));
     EXPECT_EQ(next.getValue(), cloned);
 
+    pumpOf(cloned).setWear(1234567);
     Qv::QvSmartPtr<QvSimulationState> const state(new QvSimulationState);
-    clone->fillSimulationState(state);
+    {
+        // Who restores it may run elsewhere.
+        DecimalCommas const localeOfThisHost;
+        clone->fillSimulationState(state);
+    }
     cloned->getInput("speed").setValue(9.0);
     cloned->getOutput("flow").setValue(9.0);
     pumpOf(cloned).setWear(9);
@@ -116,7 +122,7 @@ TEST_F(PluginContent, IsFoundAgainByIdAndPathWhateverHappensToIt)
     state->restore();
     EXPECT_EQ(cloned->getInput("speed").getValue<double>(), 2.5);
     EXPECT_EQ(cloned->getOutput("flow").getValue<double>(), 0.0);
-    EXPECT_EQ(pumpOf(cloned).getWear(), 3);
+    EXPECT_EQ(pumpOf(cloned).getWear(), 1234567);
     EXPECT_EQ(next.getValue(), cloned);
 }
 
