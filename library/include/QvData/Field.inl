@@ -56,7 +56,8 @@ Field<T>::Field(Field const& other)
     , m_value(Traits::make(*this, other.currentValue()))
     , m_range(other.m_range)
 {
-    if constexpr (std::same_as<T, QvSim::QvExtension*>) {
+    // What it points at may be missing at the moment.
+    if constexpr (requires { this->_takeReferenceOf(other); }) {
         if (!other.m_valueFunction) {
             this->_takeReferenceOf(other);
         }
@@ -220,9 +221,11 @@ FieldBase* Field<T>::clone(Qv::QvID const& id, Container* parent) const
     if constexpr (std::same_as<T, QvSim::QvExtension*>) {
         copy->_IField<T>::_clone(*this);
         copy->_setType(getType());
+    }
+    if constexpr (requires { copy->_takeReferenceOf(*this); }) {
         copy->_takeReferenceOf(*this);
     }
-    if (m_valueFunction || !std::same_as<T, QvSim::QvExtension*>) {
+    if (m_valueFunction || !requires { copy->_takeReferenceOf(*this); }) {
         Traits::store(copy->m_value, currentValue());
     }
     copy->_cloneFrom(*this);

@@ -4,10 +4,15 @@
 #include "extensions/QvSmartInterface.h"
 #include "training/Material.h"
 
+#include <string>
+
 namespace QvData {
 
 /// Keeps a material pointer inside a dynamics material, an extension of a plug-in that every holder makes for itself.
-/// Without the plug-in the holder reads null and ignores what it is given.
+/// Without the plug-in the holder reads null and ignores the pointers that it is given.
+///
+/// It keeps the name of a material that is missing here until it is given another one: whoever reads the name later may
+/// have the material.
 class MaterialHolder
 {
 public:
@@ -15,11 +20,16 @@ public:
 
     Qv::QvMaterial* get() const;
     void set(Qv::QvMaterial* material);
+    void setByName(std::string const& name);
+
+    /// Empty when the material is there, or none was named.
+    std::string const& getMissingName() const { return m_missingName; }
 
     QvDynamics::Material* getImplementation() const { return m_material.get(); }
 
 private:
     QvSim::QvSmartInterface<QvDynamics::Material> m_material;
+    std::string m_missingName;
 };
 
 template <>
@@ -42,7 +52,10 @@ struct ValueTraits<Qv::QvMaterial*>
 
     static Qv::QvMaterial* read(MaterialHolder const& stored) { return stored.get(); }
 
-    static bool holds(MaterialHolder const& stored, Qv::QvMaterial* value) { return stored.get() == value; }
+    static bool holds(MaterialHolder const& stored, Qv::QvMaterial* value)
+    {
+        return stored.get() == value && stored.getMissingName().empty();
+    }
 
     static void store(MaterialHolder& stored, Qv::QvMaterial* value) { stored.set(value); }
 };
@@ -54,7 +67,20 @@ public:
     /// Null when the dynamics plug-in is missing.
     char const* getMaterialName() const;
     void setMaterialByName(std::string const& name);
+    /// For files, states and other processes: also the name of a material that is missing here, and never null.
+    char const* getStoredMaterialName() const;
+    /// Takes the other's material, by its name when that is missing. Tells nobody.
+    void _takeReferenceOf(_IField const& other);
+
+private:
+    MaterialHolder& holder();
+    MaterialHolder const& holder() const;
 };
+
+template <>
+void Field<Qv::QvMaterial*>::takeValueOf(Field const& other);
+template <>
+bool Field<Qv::QvMaterial*>::hasValueOf(Field const& other) const;
 
 extern template class Field<Qv::QvMaterial*>;
 

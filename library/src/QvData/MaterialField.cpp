@@ -28,22 +28,75 @@ Qv::QvMaterial* MaterialHolder::get() const
 
 void MaterialHolder::set(Qv::QvMaterial* material)
 {
+    m_missingName.clear();
     if (m_material.isValid()) {
         m_material->setMaterial(material);
     }
 }
 
+void MaterialHolder::setByName(std::string const& name)
+{
+    char const* known = nullptr;
+    if (m_material.isValid()) {
+        m_material->setMaterialByName(name);
+        known = m_material->getMaterialName();
+    }
+    m_missingName = known && name == known ? std::string() : name;
+}
+
+MaterialHolder& _IField<Qv::QvMaterial*>::holder()
+{
+    return static_cast<Field<Qv::QvMaterial*>*>(this)->m_value;
+}
+
+MaterialHolder const& _IField<Qv::QvMaterial*>::holder() const
+{
+    return static_cast<Field<Qv::QvMaterial*> const*>(this)->m_value;
+}
+
 char const* _IField<Qv::QvMaterial*>::getMaterialName() const
 {
-    auto const* const material = static_cast<Field<Qv::QvMaterial*> const*>(this)->m_value.getImplementation();
+    auto const* const material = holder().getImplementation();
     return material ? material->getMaterialName() : nullptr;
 }
 
 void _IField<Qv::QvMaterial*>::setMaterialByName(std::string const& name)
 {
-    if (auto* const material = static_cast<Field<Qv::QvMaterial*>*>(this)->m_value.getImplementation()) {
-        material->setMaterialByName(name);
+    holder().setByName(name);
+}
+
+char const* _IField<Qv::QvMaterial*>::getStoredMaterialName() const
+{
+    char const* const name = holder().getMissingName().empty() ? getMaterialName() : holder().getMissingName().c_str();
+    return name ? name : "";
+}
+
+void _IField<Qv::QvMaterial*>::_takeReferenceOf(_IField const& other)
+{
+    std::string const& missing = other.holder().getMissingName();
+    if (missing.empty()) {
+        holder().set(other.holder().get());
+    } else {
+        holder().setByName(missing);
     }
+}
+
+template <>
+void Field<Qv::QvMaterial*>::takeValueOf(Field const& other)
+{
+    if (other.m_valueFunction) {
+        setValue(other.m_valueFunction->function());
+    } else if (!hasValueOf(other)) {
+        _takeReferenceOf(other);
+        _notifyChanged(*this);
+    }
+}
+
+/// Pointers at the same missing material are equal.
+template <>
+bool Field<Qv::QvMaterial*>::hasValueOf(Field const& other) const
+{
+    return currentValue() == other.currentValue() && m_value.getMissingName() == other.m_value.getMissingName();
 }
 
 template class Field<Qv::QvMaterial*>;

@@ -29,8 +29,7 @@ void saveValue(json_oarchive& archive, QvData::Field<T> const& field)
         auto& written = const_cast<QvData::Field<T>&>(field);
         QvData::serializeFieldValue(archive, JsonForm::kFieldTag<T>, written);
     } else if constexpr (std::same_as<T, Qv::QvMaterial*>) {
-        char const* const name = field.getMaterialName();
-        archive.save(name ? name : "");
+        archive.save(field.getStoredMaterialName());
     } else if constexpr (std::same_as<T, Qv::QvString<512>>) {
         std::string path = field.getValue().c_str();
         QvPersistence::serializeFilename(archive, path, JsonForm::kFieldTag<T>);

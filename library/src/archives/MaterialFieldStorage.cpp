@@ -4,14 +4,13 @@
 
 namespace QvData {
 
-/// By the name of the material, which the dynamics plug-in knows; without that the name is empty.
+/// By the name of the material, which the dynamics plug-in knows.
 template <>
 template <class Archive>
 void Field<Qv::QvMaterial*>::serialize(Archive& archive, unsigned int version)
 {
     archive& make_nvp("FieldBase", boost::serialization::base_object<FieldBase>(*this));
-    char const* const present = getMaterialName();
-    std::string name = present ? present : "";
+    std::string name = getStoredMaterialName();
     archive& make_nvp("value", name);
     if constexpr (Archive::is_loading::value) {
         setMaterialByName(name);

@@ -56,8 +56,7 @@ FieldBase* findChild(Container& container, int id, std::uint32_t index)
 
 void setMaterial(Field<Qv::QvMaterial*>& field, std::string const& name)
 {
-    char const* const current = field.getMaterialName();
-    if (current && name == current) {
+    if (name == field.getStoredMaterialName()) {
         return;
     }
     if (name.empty()) {

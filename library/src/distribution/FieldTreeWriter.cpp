@@ -37,11 +37,9 @@ bool FieldTreeWriter::write(FieldBase const& field, Target const& target)
     case Types::kFilenameType:
         writeText(bytes, static_cast<Field<Qv::QvString<512>> const&>(field).getValue().c_str());
         return true;
-    case Types::kMaterialType: {
-        char const* const name = static_cast<Field<Qv::QvMaterial*> const&>(field).getMaterialName();
-        writeText(bytes, name ? name : "");
+    case Types::kMaterialType:
+        writeText(bytes, static_cast<Field<Qv::QvMaterial*> const&>(field).getStoredMaterialName());
         return true;
-    }
     case Types::kContainerType:
         writeContainer(field, target);
         return true;

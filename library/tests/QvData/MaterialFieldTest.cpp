@@ -49,4 +49,30 @@ TEST(MissingMaterialTest, ReadsNullAndIgnoresWhatItIsGiven)
     EXPECT_EQ(field.getMaterialName(), nullptr);
 }
 
+TEST(MissingMaterialTest, ItsNameStaysUntilTheMaterialIsThere)
+{
+    RecordedLog const log;
+    MaterialField field("field", nullptr);
+    field.setMaterialByName("steel");
+    MaterialField copy(field);
+    MaterialField assigned("assigned", nullptr);
+    assigned = copy;
+    std::unique_ptr<QvData::FieldBase> const clone(assigned.clone(nullptr));
+    EXPECT_STREQ(static_cast<MaterialField&>(*clone).getStoredMaterialName(), "steel");
+    EXPECT_TRUE(clone->isEqual(field));
+
+    TestMaterial::Plugin const plugin;
+    MaterialField const found(field);
+    EXPECT_STREQ(found.getMaterialName(), "steel");
+    MaterialField unknown("unknown", nullptr);
+    unknown.setMaterialByName(TestMaterial::kUnknownName);
+    EXPECT_STREQ(unknown.getMaterialName(), "");
+    EXPECT_STREQ(unknown.getStoredMaterialName(), TestMaterial::kUnknownName);
+
+    // Whoever wants none gets none.
+    EXPECT_FALSE(field.isEqual(MaterialField("none", nullptr)));
+    field.reset();
+    EXPECT_STREQ(field.getStoredMaterialName(), "");
+}
+
 } // namespace

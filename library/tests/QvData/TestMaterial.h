@@ -32,7 +32,10 @@ public:
 
     char const* getMaterialName() const override { return m_name.c_str(); }
 
-    void setMaterialByName(std::string const& name) override { m_name = name; }
+    void setMaterialByName(std::string const& name) override { m_name = name == kUnknownName ? "" : name; }
+
+    /// There is a material of every other name.
+    static constexpr char const* kUnknownName = "unknown";
 
 private:
     Qv::QvMaterial* m_material = nullptr;

@@ -14,14 +14,13 @@
 
 using namespace QvData;
 using boost::serialization::make_nvp;
-using testing::Each;
 using testing::ElementsAre;
 
 namespace {
 
 using MaterialField = Field<Qv::QvMaterial*>;
 
-/// The names of the materials in the copies of a field and an array.
+/// The names of the materials in the copies of a field and an array, which the plug-in gives, or else the field.
 std::vector<std::string> storeAndRead(std::string const& name)
 {
     MaterialField field("f", nullptr);
@@ -31,8 +30,9 @@ std::vector<std::string> storeAndRead(std::string const& name)
     array[1].setMaterialByName(name);
     std::vector<std::string> names;
     auto const addName = [&](FieldBase const& copy) {
-        char const* const copiedName = dynamic_cast<MaterialField const&>(copy).getMaterialName();
-        names.push_back(copiedName ? copiedName : "no material");
+        auto const& material = dynamic_cast<MaterialField const&>(copy);
+        char const* const copiedName = material.getMaterialName();
+        names.push_back(copiedName ? copiedName : std::string("missing ") + material.getStoredMaterialName());
     };
     throughFiles(
         [&](auto& archive) {
@@ -53,9 +53,10 @@ TEST(MaterialFieldStorage, MaterialsAreStoredByName)
 {
     auto plugin = std::make_unique<TestMaterial::Plugin>();
     EXPECT_THAT(storeAndRead("steel"), ElementsAre("steel", "", "steel", "steel", "", "steel", "steel", "", "steel"));
-    // Nobody knows the material without the plug-in, but files can be written and read.
+    // Nobody knows the material without the plug-in, but files keep its name.
     plugin = nullptr;
-    EXPECT_THAT(storeAndRead("steel"), Each("no material"));
+    EXPECT_THAT(storeAndRead("steel"), ElementsAre("missing steel", "missing ", "missing steel", "missing steel",
+                                           "missing ", "missing steel", "missing steel", "missing ", "missing steel"));
 }
 
 /// While an application runs, an error that is reported throws: out of the constructor of the field here.
