@@ -52,6 +52,16 @@ IndexIds const& makeIndexIds(std::size_t index)
     return *more;
 }
 
+void initializeElement(FieldBase const& from, FieldBase& to)
+{
+    NotificationScope const scope(&to, &from);
+    // No class declares what such an element has: all of it was added.
+    bool const isPlainContainer = typeid(to) == typeid(Container);
+    if (to.initializeFrom(from) && isPlainContainer && scope.goesOn()) {
+        static_cast<Container const&>(from).copyFieldsTo(static_cast<Container*>(&to));
+    }
+}
+
 } // namespace
 
 /// Lets the array rename or release one of its elements. Whoever hears of that may destroy it or take it away.
@@ -113,7 +123,7 @@ bool FieldArrayBase::initializeFrom(FieldBase const& source)
         FieldBase* const counterpart = complete ? findLike(child.getID(), index) : nullptr;
         complete = counterpart != nullptr;
         if (complete) {
-            counterpart->initializeFrom(child);
+            initializeElement(child, *counterpart);
         }
     });
     return complete;

@@ -72,6 +72,8 @@ TEST_F(ExtensionDataTest, ATreeComesBackFromAllForms)
             gauge->addInput("added.later", QvData::Types::kStringType, QvExtension::kLastIndex)
                 ->setValue<std::string>("x");
             gaugeOf(gauge).serial = flags == kJson ? "" : std::string("a\0b", 3);
+            gaugeOf(gauge).marks.resize(2);
+            gaugeOf(gauge).marks[1].addField("text", QvData::Types::kStringType)->setValue<std::string>("full");
             Qv::QvSmartPtr<QvObject> const folder(new QvObject);
             folder->setName("Folder");
             folder->add(make<Tank>("Inner").get());
@@ -91,6 +93,8 @@ TEST_F(ExtensionDataTest, ATreeComesBackFromAllForms)
         EXPECT_EQ(gauge->getInput("added.later").getValue<std::string>(), "x");
         EXPECT_EQ(gaugeOf(gauge).serial, flags == kJson ? "" : std::string("a\0b", 3));
         EXPECT_EQ(gaugeOf(gauge).loadedVersion, 7);
+        ASSERT_EQ(gaugeOf(gauge).marks.size(), 2u);
+        EXPECT_EQ(gaugeOf(gauge).marks[1]["text"].getValue<std::string>(), "full");
         ASSERT_TRUE(tank->getExtension(1)->toObject());
         EXPECT_EQ(child(tank->getExtension(1), 0)->getName(), "Inner");
         EXPECT_FALSE(tank->getExtension(2)->toObject());

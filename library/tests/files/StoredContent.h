@@ -1,6 +1,8 @@
 #pragma once
 
+#include "QvData/Container.h"
 #include "QvData/Field.h"
+#include "QvData/FieldArray.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/RegisterType.h"
 #include "files/IObsolete.h"
@@ -47,6 +49,7 @@ public:
     explicit Gauge(QvSim::QvExtension* proxy)
         : IExtension(proxy, 7)
         , scale("scale", 1.0, proxy->getParameterContainer())
+        , marks("marks", proxy->getParameterContainer())
     {
         ++sAlive;
     }
@@ -74,6 +77,8 @@ public:
     }
 
     QvData::Field<double> scale;
+    /// Each has the fields that somebody adds.
+    QvData::FieldArray<QvData::Container> marks;
     std::string serial;
     int loadedVersion = 0;
 
