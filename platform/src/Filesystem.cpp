@@ -129,14 +129,12 @@ Replacement replace(File const& file, std::function<bool(std::ostream&)> const& 
     std::ofstream stream;
     stream.imbue(std::locale::classic());
     stream.open(temporary, std::ios::binary | std::ios::trunc);
-    if (!stream) {
-        return {Replacement::kNotCreated, {}};
-    }
-    bool const isWritten = write(stream);
+    bool const isCreated = stream.is_open();
+    bool const isWritten = isCreated && write(stream);
     std::error_code ignored;
     if (!close(stream) || !isWritten) {
         std::filesystem::remove(temporary, ignored);
-        return {Replacement::kNotWritten, {}};
+        return {isCreated ? Replacement::kNotWritten : Replacement::kNotCreated, {}};
     }
     copyRights(target, temporary);
     std::error_code const error = overwrite(target, temporary);

@@ -14,6 +14,12 @@ QvContentID findFreeID(QvContentID id);
 /// each copy, and a copy of a copy gives the same ids as one of the original.
 QvContentID makePartID(QvContentID const& copy, QvContentID const& original, QvContentID const& part);
 
+/// The same id for the same place in the content tree.
+QvContentID idFromPath(QvExtension const& extension);
+
+/// Gives such ids to the object and everything below it.
+void setPathIDs(QvObject& object);
+
 /// Gives the extension that id or, when another one has it, a free one. What is below gets the ids of the parts of a
 /// copy.
 void setFreeID(QvExtension& extension, QvContentID const& wanted);

@@ -13,6 +13,7 @@
 #include "extensions/TypeUuids.h"
 #include "modules/KeyFrameManager.h"
 #include "monitoring/Profiler.h"
+#include "objects/DerivedIDs.h"
 #include "objects/ExtensionTree.h"
 #include "stations/IDevice.h"
 #include "stations/QvSeat.h"
@@ -265,16 +266,17 @@ void ApplicationConfigImplementation::apply(QvApplication* application) const
         return;
     }
     Qv::FlagGuard const applying(isApplying);
-    auto const formerContent = listContent(*application);
-    application->_reset();
-    releaseIDs(formerContent);
-
-    // Its ids follow from the places in the setup: every process has the same ones.
+    // If that fails, the application keeps what it has.
     Applied setups;
-    setups.main = main.getObject()->_cloneImplementation(QvExtension::CloneFilter(), true);
+    setups.main = main.getObject()->clone();
     if (!setups.main) {
         return;
     }
+    auto const formerContent = listContent(*application);
+    application->_reset();
+    releaseIDs(formerContent);
+    // They follow from the places in the setup: every process has the same ones.
+    setPathIDs(*setups.main.getObject());
     if (owner) {
         setups.node = setups.main->getNode(getName());
     }

@@ -287,7 +287,7 @@ Qv::QvSmartPtr<QvExtension> QvSimulatorModule::_clone(QvContentID const& id, QvO
     }
     Qv::QvSmartPtr<QvExtension> clone;
     if (!getCreationKey().uuid.isNull()) {
-        clone = QvExtensionFactory::create(getCreationKey());
+        clone = QvExtensionFactory::tryCreate(getCreationKey());
     }
     if (!clone) {
         clone = new QvSimulatorModule(m_preUpdatePriority, m_updatePriority, m_postUpdatePriority);

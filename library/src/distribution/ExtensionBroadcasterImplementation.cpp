@@ -125,7 +125,7 @@ private:
     {
         auto const [entry, isNew] = m_prototypes.try_emplace(key);
         if (isNew) {
-            entry->second = QvExtensionFactory::create(key);
+            entry->second = QvExtensionFactory::tryCreate(key);
         }
         return entry->second;
     }

@@ -48,7 +48,7 @@ Qv::QvSmartPtr<QvExtension> QvExtension::_clone(QvContentID const& id, QvObject*
     }
     Qv::QvSmartPtr<QvExtension> copy;
     if (!m_creationKey.uuid.isNull()) {
-        copy = QvExtensionFactory::create(m_creationKey);
+        copy = QvExtensionFactory::tryCreate(m_creationKey);
     }
     if (!copy) {
         copy = new QvExtension;

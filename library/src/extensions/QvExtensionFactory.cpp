@@ -6,6 +6,7 @@
 #include "QvPlatform/Log.h"
 #include "QvPlatform/Mutex.h"
 #include "QvPlatform/QvPluginManager.h"
+#include "extensions/CallPlugin.h"
 #include "extensions/QvExtension.h"
 #include "monitoring/QvProfiler.h"
 
@@ -230,6 +231,17 @@ Qv::QvSmartPtr<QvExtension> QvExtensionFactory::create(QvFactoryKey const& key)
     } else {
         warnUnableToCreate(key);
     }
+    return extension;
+}
+
+Qv::QvSmartPtr<QvExtension> QvExtensionFactory::tryCreate(QvFactoryKey const& key)
+{
+    static constexpr PluginFault kFault{Qv::LogErrorNoThrow,
+        "QvExtensionFactory: fatal error in the constructor of %s [%s]\n",
+        "QvExtensionFactory: unhandled exception in the constructor of %s\n"};
+    Qv::QvSmartPtr<QvExtension> extension;
+    callPlugin(
+        kFault, [&] { extension = create(key); }, key.toString().c_str());
     return extension;
 }
 

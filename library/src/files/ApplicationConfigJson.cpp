@@ -322,7 +322,7 @@ SetupReader::Record SetupReader::readExtension()
 
     bool const isContent = isNotInternalModuleKey(key.uuid);
     if (isContent) {
-        record.extension = QvExtensionFactory::create(key);
+        record.extension = QvExtensionFactory::tryCreate(key);
     }
     if (!record.extension) {
         record.extension = new Node;

@@ -258,7 +258,7 @@ void ExtensionData::_loadFromKey(char const* path)
 void ExtensionData::createFromKey()
 {
     if (!m_key.uuid.isNull()) {
-        m_extension = QvExtensionFactory::create(m_key);
+        m_extension = QvExtensionFactory::tryCreate(m_key);
     }
     if (!m_extension) {
         makePlaceholder();

@@ -8,22 +8,11 @@
 #include "objects/DerivedIDs.h"
 #include "objects/ExtensionTree.h"
 #include "objects/IObject.h"
-#include "objects/QvContentPath.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
 #include "state/QvSimulationState.h"
 
 namespace QvSim {
-namespace {
-
-/// The same id for the same place in the content tree.
-QvContentID idFromPath(QvExtension const& extension)
-{
-    QvContentPath const path(const_cast<QvExtension*>(&extension), nullptr);
-    return QvContentID::createFromUuid(QvUuid::createFromName(path.getPath()));
-}
-
-} // namespace
 
 Qv::QvSmartPtr<QvExtension> QvObject::clone() const
 {
@@ -110,7 +99,7 @@ Qv::QvSmartPtr<QvObject> QvObject::makeSibling(char const* errorFormat) const
 {
     Qv::QvSmartPtr<QvExtension> made;
     if (!getCreationKey().uuid.isNull()) {
-        made = QvExtensionFactory::create(getCreationKey());
+        made = QvExtensionFactory::tryCreate(getCreationKey());
     }
     if (!made) {
         made = new QvObject;

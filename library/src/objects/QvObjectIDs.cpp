@@ -3,6 +3,7 @@
 #include "InstanceRoot.h"
 #include "objects/DerivedIDs.h"
 #include "objects/ExtensionTree.h"
+#include "objects/QvContentPath.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
 
@@ -100,6 +101,21 @@ QvContentID makePartID(QvContentID const& copy, QvContentID const& original, QvC
     QvContentID id = QvContentID::createFromWords(first, second);
     id.setFile(copy.getFile());
     return id;
+}
+
+QvContentID idFromPath(QvExtension const& extension)
+{
+    QvContentPath const path(const_cast<QvExtension*>(&extension), nullptr);
+    return QvContentID::createFromUuid(QvUuid::createFromName(path.getPath()));
+}
+
+void setPathIDs(QvObject& object)
+{
+    visitExtensions(&object, [](QvExtension* extension) {
+        if (extension->getContentID().getAncestors().empty()) {
+            extension->_setContentID(idFromPath(*extension));
+        }
+    });
 }
 
 void setFreeID(QvExtension& extension, QvContentID const& wanted)

@@ -620,7 +620,7 @@ void QvObject::_createLostExtensionsFromInternalInstanceData(InstanceData& items
             if (item.key.uuid.isNull() && item.key.category.empty() && item.key.type.empty()) {
                 continue;
             }
-            child = QvExtensionFactory::create(item.key);
+            child = QvExtensionFactory::tryCreate(item.key);
             if (!child) {
                 continue;
             }

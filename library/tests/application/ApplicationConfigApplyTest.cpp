@@ -3,6 +3,7 @@
 #include "SetupContent.h"
 #include "TestApplication.h"
 #include "application/ApplicationObject.h"
+#include "events/QvRuntimeError.h"
 #include "monitoring/Profiler.h"
 
 #include <gtest/gtest.h>
@@ -83,6 +84,20 @@ TEST_F(ApplyingSetup, GivesTheApplicationItsContentInOrder)
     EXPECT_EQ(extensions(), (Names{"pointer", "arrow", "seat", "stick"}));
     EXPECT_EQ(m_setup.getObject()->getExtensionCount(), 7u);
     EXPECT_EQ(node.getObject()->getExtensionCount(), 2u);
+}
+
+TEST_F(ApplyingSetup, ChangesNothingWhenTheSetupCannotBeCopied)
+{
+    m_setup->addModule(make<Sound>("sound"));
+    m_setup->apply(m_application.get());
+
+    // Its type makes something else than an object.
+    Qv::QvSmartPtr<QvObject> const mistaken(new QvObject);
+    mistaken->_setCreationKey(make<Pointer>("pointer")->getCreationKey());
+    m_setup->addExtension(mistaken.get());
+    m_setup->addModule(make<Engine>("engine"));
+    EXPECT_THROW(m_setup->apply(m_application.get()), QvRuntimeError);
+    EXPECT_EQ(modules(), (Names{"sound"}));
 }
 
 TEST_F(ApplyingSetup, TakesSomeSettingsFromTheNode)

@@ -1,6 +1,7 @@
 #include "files/ApplicationConfigSerializer.h"
 
 #include "../application/SetupContent.h"
+#include "../application/TestApplication.h"
 #include "RecordedLog.h"
 #include "files/QvFile.h"
 #include "files/QvObjectSerializer.h"
@@ -102,6 +103,59 @@ TEST(ApplicationConfigSerializer, ReadsWhatItWrites)
     EXPECT_EQ(read->getNodes()[0]->m_simulationFrameRate.getValue(), 50.0);
     read->m_simulationFrameRate = 40.0;
     EXPECT_EQ(read->getNodes()[0]->m_simulationFrameRate.getValue(), 40.0);
+}
+
+/// A module whose constructor fails where a licence is missing.
+struct Licensed : ISimulatorModule
+{
+    static inline QvFactoryKey const kKey{QvUuid("3c5f0b7e-61d2-4b8a-9f07-2a9d54c1e901"), "Test", "Licensed", ""};
+
+    explicit Licensed(QvSimulatorModule* proxy)
+        : ISimulatorModule(proxy, 0)
+        , gain("gain", 1.0, proxy->getParameterContainer())
+    {
+        if (!sIsPaid) {
+            throw std::runtime_error("no licence");
+        }
+    }
+
+    QvData::Field<double> gain;
+    static inline bool sIsPaid = true;
+};
+
+/// As one whose plug-in is missing.
+TEST(ApplicationConfigSerializer, KeepsContentWhoseConstructorFails)
+{
+    TestApplication application;
+    std::string const path = pathOf("licensed.qvc");
+    {
+        auto const setup = makeSetup();
+        setup->m_logConsole = false;
+        setup->addModule(make<Licensed>("licensed"));
+        implementationAs<Licensed>(setup->getModules()[0].getExtension())->gain = 5.0;
+        setup->addModule(make<Sound>("sound"));
+        ASSERT_TRUE(ApplicationConfigSerializer(setup).save(path));
+    }
+    Licensed::sIsPaid = false;
+    {
+        RecordedLog const log;
+        ApplicationConfigSerializer serializer;
+        ASSERT_TRUE(serializer.load(path)) << serializer.getLastErrorMessage();
+        EXPECT_TRUE(std::ranges::any_of(log.messages(), [](auto const& message) {
+            return message.level == Qv::eLogError && message.text.find("[no licence]") != std::string::npos;
+        }));
+        serializer.getApplicationConfig()->apply(application.get());
+        EXPECT_EQ(application->getModule(application->getModuleCount() - 1)->getName(), "sound");
+        ASSERT_TRUE(serializer.save(path));
+    }
+    Licensed::sIsPaid = true;
+    application->_reset();
+    ApplicationConfigSerializer serializer;
+    ASSERT_TRUE(serializer.load(path));
+    auto const* const module =
+        implementationAs<Licensed>(serializer.getApplicationConfig()->getModules()[0].getExtension());
+    ASSERT_TRUE(module);
+    EXPECT_EQ(module->gain.getValue(), 5.0);
 }
 
 TEST(ApplicationConfigSerializer, ReadsFromWhereTheStreamStands)
