@@ -146,12 +146,17 @@ void ControlPresetModule::onExtensionAdded(QvExtension* extension)
 void ControlPresetModule::addControlInterface(Interface const& controlInterface)
 {
     QvExtension* const extension = controlInterface.getExtension();
+    // Some of its mappings may have been edited meanwhile: it is mapped as a whole all the same.
+    QvExtension const* const preferred = getPreferredControlPreset(controlInterface).getExtension();
     {
         std::lock_guard const lock(m_mutex);
         if (append(m_controlInterfaces, controlInterface)) {
-            bool const isMapped = std::any_of(m_mappings.begin(), m_mappings.end(),
-                [&](auto const& mapping) { return mapping->m_controlInterfaceExtension.getValue() == extension; });
-            if (!isMapped) {
+            bool const isMappedOtherwise = std::any_of(m_mappings.begin(), m_mappings.end(), [&](auto const& mapping) {
+                QvExtension const* const preset = mapping.getExtension()->getOwner();
+                return mapping->m_controlInterfaceExtension.getValue() == extension &&
+                       (!preferred || preset != preferred);
+            });
+            if (!isMappedOtherwise) {
                 m_pendingInterfaces.insert(controlInterface);
             }
             m_isMappingRequested = true;

@@ -10,6 +10,9 @@
 #include "stations/ControlInterface.h"
 #include "stations/ControlPresetEvents.h"
 #include "stations/DeviceMappingImplementation.h"
+#include "stations/QvRole.h"
+#include "stations/QvRoleSeat.h"
+#include "stations/QvSeat.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -190,6 +193,26 @@ TEST_F(ControlPresetModuleTest, mapsAgainWhatComesBack)
         runFrames();
         EXPECT_TRUE(mapping->m_connected.getValue()) << isPreferred;
     }
+}
+
+TEST_F(ControlPresetModuleTest, mapsAPreferredPresetThatWasEditedWhileNobodyHadTheLevers)
+{
+    Preset const preset = create("Mine");
+    service().setPreferredControlPreset(levers, preset);
+    auto const driver = make<QvRole>("Driver");
+    auto const seat = make<QvSeat>("Seat");
+    driver->add(levers);
+    machine->add(driver);
+    (*application)->add(seat);
+    auto const second = makeJoystick("2");
+    (*application)->add(second.getExtension());
+    runFrames();
+    service().addDeviceMapping(preset, "", levers, second, true);
+    runFrames();
+    QvRoleSeat::applyRole(driver.get(), seat.get());
+    runFrames();
+    axis().setValue(0.5);
+    EXPECT_EQ(speed(), 0.5);
 }
 
 TEST_F(ControlPresetModuleTest, connectsEveryMappingWhateverHappensToTheFirst)
