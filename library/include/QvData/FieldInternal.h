@@ -38,12 +38,18 @@ public:
     /// False when there was no such request.
     bool takeMinimalRequest() { return std::exchange(m_isMinimal, false); }
 
+    /// The field lives only as long as a connection that has made it: files leave it out.
+    void markTemporary() { m_isTemporary = true; }
+
+    bool isTemporary() const { return m_isTemporary; }
+
     template <class Archive>
     void serialize(Archive& archive, unsigned int version);
 
 private:
     mutable std::unique_ptr<Container> m_internals;
     bool m_isMinimal = false;
+    bool m_isTemporary = false;
 };
 
 } // namespace QvData

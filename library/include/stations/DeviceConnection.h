@@ -20,8 +20,8 @@ class QvExtension;
 /// modifier.
 ///
 /// Modifiers work like shift keys. While one is held, the destinations that it gates are live and all others rest; with
-/// none held, those without a modifier are live. A resting destination has the value that the source had when the
-/// connection was made.
+/// none held, those without a modifier are live. A resting destination has the value that the source shows when nobody
+/// has touched it: in a simulation that of a new device of its type, before that the one with which it is connected.
 ///
 /// A device mapping owns it. Belongs to the simulation thread.
 class DeviceConnection
@@ -63,6 +63,7 @@ private:
     };
 
     bool connectSource(QvExtension& mapping);
+    void makeRestValue();
     void connectSink(SinkInfo& sink, QvExtension& mapping);
     void observe(QvData::FieldBase const& field);
     void updateTransferFunctions();

@@ -75,14 +75,26 @@ std::unique_ptr<Container> keepInstanceDataOnly(Container const& fields)
     return copy;
 }
 
-/// Without the errors and information texts, which no file keeps, and which other threads may be changing.
-std::unique_ptr<Container> cloneWithoutTexts(Qv::QvInputOutputContainer const& fields)
+bool isTemporary(FieldBase const& field)
+{
+    return field.hasInternal() && field.getInternal()->isTemporary();
+}
+
+/// Without what no file keeps: the fields of live connections, and the errors and information texts, which other
+/// threads may be changing.
+std::unique_ptr<Container> clonePersistentFields(Qv::QvInputOutputContainer const& fields)
 {
     auto copy = std::make_unique<Container>(fields.getID(), nullptr);
     copy->_cloneFrom(fields);
     for (FieldBase const* const field : fields.getChildren()) {
-        if (field != &fields.getErrors() && field != &fields.getInformations()) {
-            field->clone(copy.get());
+        if (field == &fields.getErrors() || field == &fields.getInformations()) {
+            continue;
+        }
+        FieldBase* const counterpart = field->clone(copy.get());
+        for (FieldBase const* const child : field->getChildren()) {
+            if (isTemporary(*child)) {
+                static_cast<Container*>(counterpart)->removeField(child->getID());
+            }
         }
     }
     return copy;
@@ -93,6 +105,9 @@ void collectDynamicFields(Container const& container, std::string const& owner, 
 {
     std::string path;
     for (FieldBase* const field : container.getChildren()) {
+        if (isTemporary(*field)) {
+            continue;
+        }
         if (field->isDeletable()) {
             if (path.empty()) {
                 path = owner + container.getPath();
@@ -238,7 +253,7 @@ void ExtensionData::pullFields()
     if (isStoredElsewhere()) {
         m_fields = keepInstanceDataOnly(fields);
     } else {
-        m_fields = cloneWithoutTexts(fields);
+        m_fields = clonePersistentFields(fields);
     }
     QvData::FieldUtilities::_checkAndChangeFieldArrayifNecessary(m_fields.get());
     markMinimalPersistence(fields, *m_fields);

@@ -2,12 +2,16 @@
 
 #include "Qv/QvConnectionFactory.h"
 #include "QvData/Container.h"
+#include "QvData/FieldInternal.h"
 #include "QvData/FieldProducers.h"
 #include "QvData/Proxy.h"
 #include "QvData/TransferFunction.h"
+#include "application/ApplicationContext.h"
 #include "connections/TransferFunctionCreator.h"
 #include "extensions/QvExtension.h"
+#include "extensions/QvExtensionFactory.h"
 
+#include <algorithm>
 #include <string>
 #include <utility>
 
@@ -38,8 +42,14 @@ QvData::Types::DataTypeEnum valueTypeOf(FieldBase const& field)
 FieldBase* getOrCreate(QvData::Container& fields, Qv::QvID const& id, QvData::Types::DataTypeEnum type)
 {
     FieldBase& existing = fields[id];
-    return existing.isValid() && existing.getType() == type ? &existing
-                                                            : fields.addField(fields.getUniqueFieldId(id), type);
+    if (existing.isValid() && existing.getType() == type) {
+        return &existing;
+    }
+    FieldBase* const field = fields.addField(fields.getUniqueFieldId(id), type);
+    if (field) {
+        field->getInternal()->markTemporary();
+    }
+    return field;
 }
 
 } // namespace
@@ -99,9 +109,25 @@ bool DeviceConnection::connectSource(QvExtension& mapping)
     if (!m_switchInput || !_addConnection(m_source.get(), m_switchInput.get(), &mapping) || !m_switchInput) {
         return false;
     }
-    m_restValue.reset(m_switchInput->clone("Rest Value", nullptr));
+    makeRestValue();
     observe(*m_switchInput);
     return true;
+}
+
+void DeviceConnection::makeRestValue()
+{
+    m_restValue.reset(m_switchInput->clone("Rest Value", nullptr));
+    QvExtension const& device = *m_source->getOwnerExtension();
+    bool const hasModifiers =
+        std::any_of(m_sinks.begin(), m_sinks.end(), [](SinkInfo const& sink) { return bool(sink.modifier); });
+    if (!hasModifiers || !device.getApplicationContext().isInApplication()) {
+        return;
+    }
+    // Somebody may hold the lever at this moment.
+    auto const newDevice = QvExtensionFactory::create(device.getCreationKey());
+    if (FieldBase const* const untouched = newDevice ? newDevice->findFieldFromPath(m_source->getPath()) : nullptr) {
+        m_restValue->copyValue(*untouched);
+    }
 }
 
 void DeviceConnection::connectSink(SinkInfo& sink, QvExtension& mapping)

@@ -6,6 +6,7 @@
 #include "Qv/HoldIfOwned.h"
 #include "QvData/TransferValueConverter.h"
 #include "QvPlatform/Log.h"
+#include "distribution/UnownedChanges.h"
 #include "objects/QvContentPath.h"
 #include "stations/ControlInterface.h"
 
@@ -173,6 +174,7 @@ void DeviceMappingImplementation::onInactive()
 
 void DeviceMappingImplementation::onLoaded(std::istream&, int)
 {
+    m_connected = !m_deviceConnections.empty();
     setDirty();
 }
 
@@ -385,6 +387,8 @@ void DeviceMappingImplementation::connectLines(Qv::AllSteps& steps)
             &line->m_transferFunctionData);
     }
     Qv::FlagGuard const connecting(m_isConnecting);
+    // A process that joins or maps anew knows less of the levers than those that were here.
+    UnownedChanges const firstValues;
     for (DeviceConnection& connection : m_deviceConnections) {
         steps.run([&] { connection.connect(getProxy()); });
     }

@@ -86,6 +86,7 @@ TEST_F(ConfigurationCopiesTest, AFileKeepsWhatWasRecorded)
             QvSim::QvObjectSerializer serializer;
             ASSERT_TRUE(serializer.load(path, 0));
             Site const site{Qv::QvSmartPtr<QvSim::QvExtension>(serializer.getObject())};
+            EXPECT_EQ(site.pump.speed(), 0);
             m_application->add(site.site.get());
             expectToWork(site, isActive);
             m_application->remove(site.site.get());

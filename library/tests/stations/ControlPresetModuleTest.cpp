@@ -7,6 +7,7 @@
 #include "TestStations.h"
 #include "events/EventManagerInternal.h"
 #include "files/QvObjectSerializer.h"
+#include "objects/QvContentDispatcher.h"
 #include "stations/ControlInterface.h"
 #include "stations/ControlPresetEvents.h"
 #include "stations/DeviceMappingImplementation.h"
@@ -195,6 +196,18 @@ TEST_F(ControlPresetModuleTest, mapsAgainWhatComesBack)
     }
 }
 
+TEST_F(ControlPresetModuleTest, takesNoHeldLeverForOneAtRest)
+{
+    Preset const preset = create("Mine");
+    QvData::FieldBase& shift = joystick.getExtension()->getOutput("Shift");
+    axis().setValue(0.5);
+    service().updateMappingData(preset->getDeviceMappings()[0], 0, &axis(), levers->getInput("speed"), &shift, nullptr);
+    runFrames();
+    EXPECT_EQ(speed(), 0);
+    shift.setValue(true);
+    EXPECT_EQ(speed(), 0.5);
+}
+
 TEST_F(ControlPresetModuleTest, mapsAPreferredPresetThatWasEditedWhileNobodyHadTheLevers)
 {
     Preset const preset = create("Mine");
@@ -340,6 +353,38 @@ TEST_F(ControlPresetModuleTest, keepsOneFileForEachPreset)
 
     start();
     EXPECT_FALSE(find("Ours"));
+}
+
+TEST_F(ControlPresetModuleTest, goesOnAsIfNothingWasSaved)
+{
+    struct Listener : QvContentDispatcher::Listener
+    {
+        void onExtensionAdded(QvExtension*) override { ++changes; }
+
+        void onExtensionRemoved(QvExtension*) override { ++changes; }
+
+        int changes = 0;
+    };
+    Preset preset = create("Mine");
+    axis().setValue(0.5);
+    Qv::QvSmartPtr<Listener> const listener(new Listener);
+    (*application)->getContentDispatcher()->registerListener(listener.get());
+    listener->changes = 0;
+    EXPECT_TRUE(QvObjectSerializer(machine.get()).save(machineFile(), 0));
+    service().saveControlPresetToDataStore(preset);
+    runFrames();
+    EXPECT_EQ(listener->changes, 0);
+    (*application)->getContentDispatcher()->unregisterListener(listener.get());
+
+    // What the connections need is no part of the file.
+    application.reset();
+    preset = {};
+    QvObjectSerializer file;
+    ASSERT_TRUE(file.load(fileOf("Mine").toNativePath(), 0));
+    Mapping const mapping = Preset(file.getObject())->getDeviceMappings()[0];
+    EXPECT_FALSE(mapping->m_connected.getValue());
+    EXPECT_EQ(mapping->getProxy()->getInputContainer()->size(), 1u);
+    EXPECT_EQ(mapping->getProxy()->getOutputContainer()->size(), 1u);
 }
 
 TEST_F(ControlPresetModuleTest, editsTheLinesOfAMapping)
