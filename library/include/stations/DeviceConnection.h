@@ -49,6 +49,8 @@ public:
     bool _addConnection(QvData::FieldBase* source, QvData::FieldBase* destination, QvExtension* mapping);
     /// Gives every destination the value that is due to it.
     void _onConnection();
+    /// Takes the values of the device and the machine as they are. Destinations keep theirs until the source moves.
+    void _adoptValues();
 
 private:
     /// A destination that is connected.
@@ -80,6 +82,7 @@ private:
     /// There as long as the source is connected.
     std::unique_ptr<QvData::FieldBase> m_restValue;
     bool m_transferFunctionsChanged = false;
+    bool m_isAdopting = false;
 };
 
 } // namespace QvSim

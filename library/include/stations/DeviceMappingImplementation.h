@@ -1,6 +1,7 @@
 #pragma once
 
 #include "QvData/DelegateConnection.h"
+#include "extensions/IExtensionState.h"
 #include "stations/DeviceConnection.h"
 #include "stations/DeviceMapping.h"
 
@@ -18,7 +19,7 @@ namespace QvSim {
 
 /// The device mapping that its factory key makes. Changes only mark it as dirty: the control-preset module has it take
 /// its connections down at the start of the next frame, and build them anew when all mappings know to whom they belong.
-class DeviceMappingImplementation : public DeviceMapping
+class DeviceMappingImplementation : public DeviceMapping, public IExtensionState
 {
 public:
     explicit DeviceMappingImplementation(QvExtension* proxy);
@@ -28,6 +29,10 @@ public:
     void onInactive() override;
     /// Another process may have sent its state, with the fields of the connections that it has.
     void onLoaded(std::istream& stream, int version) override;
+    /// What was captured may be of other connections: the machine has its inputs back, and the levers stand elsewhere.
+    void onStateRestore(std::istream& stream) override;
+    /// After the machines.
+    int getRestoreStatePriority() const override;
     void onSynchronized(IExtension const& definition) override;
 
     int add(QvData::FieldBase* source, QvData::FieldBase* destination, QvData::FieldBase* modifier) override;
@@ -70,6 +75,8 @@ public:
     void _cleanup();
 
 private:
+    bool isConnected() const { return m_mappedControlInterface && m_mappedDevice; }
+
     void expect(QvExtension const& controlInterface, QvExtension const& device);
     void rebuild();
     void connectLines(Qv::AllSteps& steps);

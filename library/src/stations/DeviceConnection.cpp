@@ -1,5 +1,6 @@
 #include "stations/DeviceConnection.h"
 
+#include "Qv/FlagGuard.h"
 #include "Qv/QvConnectionFactory.h"
 #include "QvData/Container.h"
 #include "QvData/FieldInternal.h"
@@ -208,7 +209,7 @@ void DeviceConnection::clear()
 
 void DeviceConnection::_onConnection()
 {
-    if (!m_switchInput || !m_restValue) {
+    if (!m_switchInput || !m_restValue || m_isAdopting) {
         return;
     }
     if (std::exchange(m_transferFunctionsChanged, false)) {
@@ -225,6 +226,21 @@ void DeviceConnection::_onConnection()
     }
     for (std::size_t i = 0; restValue && i < m_plainOutputs.size(); ++i) {
         write(isShifted ? *restValue : *m_switchInput, m_plainOutputs[i]);
+    }
+}
+
+void DeviceConnection::_adoptValues()
+{
+    QvExtension const* const mapping = m_switchInput ? m_switchInput->getOwnerExtension() : nullptr;
+    Qv::FlagGuard const adopting(m_isAdopting);
+    auto const connections = m_connections;
+    for (auto const& connection : connections) {
+        FieldBase* const source = connection ? connection->getSource() : nullptr;
+        FieldBase* const sink = connection ? connection->getSink() : nullptr;
+        if (source && sink) {
+            bool const isOutgoing = source->getOwnerExtension() == mapping;
+            (isOutgoing ? source : sink)->copyValue(isOutgoing ? *sink : *source);
+        }
     }
 }
 

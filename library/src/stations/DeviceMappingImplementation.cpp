@@ -174,8 +174,22 @@ void DeviceMappingImplementation::onInactive()
 
 void DeviceMappingImplementation::onLoaded(std::istream&, int)
 {
-    m_connected = !m_deviceConnections.empty();
+    m_connected = isConnected();
     setDirty();
+}
+
+void DeviceMappingImplementation::onStateRestore(std::istream&)
+{
+    m_connected = isConnected();
+    Qv::FlagGuard const connecting(m_isConnecting);
+    for (DeviceConnection& connection : m_deviceConnections) {
+        connection._adoptValues();
+    }
+}
+
+int DeviceMappingImplementation::getRestoreStatePriority() const
+{
+    return kDefaultPriority + 1;
 }
 
 void DeviceMappingImplementation::onSynchronized(IExtension const&)

@@ -5,6 +5,7 @@
 #include "QvData/Container.h"
 #include "RecordedLog.h"
 #include "TestStations.h"
+#include "state/QvSimulationState.h"
 #include "stations/ControlInterface.h"
 
 #include <gmock/gmock.h>
@@ -187,6 +188,31 @@ TEST_F(DeviceMappingTest, FollowsWhatItIsMappedTo)
     m_mapping->update();
     EXPECT_FALSE(m_mapping->m_connected.getValue());
     m_mapping->onInactive();
+}
+
+/// The machine has the inputs of then, and keeps them until a lever moves.
+TEST_F(DeviceMappingTest, ARestoredStateIsThatOfTheMachineAndNotOfTheLevers)
+{
+    m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);
+    QvExtension& mapping = *m_mapping->getProxy();
+    QvSimulationState unmapped;
+    unmapped.add({&mapping, m_mainPump.get()});
+    m_mapping->update(m_levers, m_joystick);
+    axis()->setValue(0.5);
+    QvSimulationState mapped;
+    mapped.add({&mapping, m_mainPump.get()});
+
+    for (auto const& [state, speed] : {std::pair(&unmapped, 0.0), std::pair(&mapped, 0.5)}) {
+        axis()->setValue(0.75);
+        state->restore();
+        EXPECT_TRUE(m_mapping->m_connected.getValue());
+        EXPECT_EQ(m_main.speed.getValue(), speed);
+        // These are what other processes get.
+        EXPECT_EQ(mapping.getOutput("ToCI.Inputs.speed").toReal(), speed);
+        EXPECT_EQ(mapping.getInput("FromDevice.Outputs.Axis").toReal(), 0.75);
+        axis()->setValue(1.0);
+        EXPECT_EQ(m_main.speed.getValue(), 1.0);
+    }
 }
 
 /// A device may be taken out by somebody who hears of the value that it has just sent.
