@@ -175,7 +175,7 @@ private:
     void _processLoadObjectEvent(EventData const& data);
     void _processUnloadObjectEvent(EventData const& data);
     RunningLoad* findRunningLoad(std::string const& name, QvUuid const& requestId) const;
-    bool repeatIfLoaded(QvUuid const& requestId, QvPlatform::File const& file);
+    QvObject* repeatIfLoaded(QvUuid const& requestId, QvPlatform::File const& file);
     RequestResult runLoad(RunningLoad& load, QvPlatform::File const& file, Matrix const& transform);
     Qv::QvSmartPtr<QvObject> makeInstance(
         QvObject& definition, std::string const& name, QvPlatform::File const& file) const;

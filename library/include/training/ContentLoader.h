@@ -13,6 +13,12 @@
 #include <string>
 #include <vector>
 
+namespace QvSim {
+
+class QvSimulationFileManagerImpl;
+
+} // namespace QvSim
+
 namespace QvContent {
 
 /// Loads its content files into the simulation while it is part of the application. Only the master's loader works:
@@ -34,7 +40,7 @@ private:
     using eLoadingStatus = QvSim::QvSimulationFileManager::eLoadingStatus;
 
     void loadContentLater();
-    void loadFile(QvSim::QvSimulationFileManager& manager, std::string const& path);
+    void loadFile(QvSim::QvSimulationFileManagerImpl& manager, std::string const& path, int number);
 
     QvData::FieldArray<QvData::Field<Qv::QvString<512>>> m_contentFiles;
     QvData::Field<eLoadingStatus> m_loadingStatus;

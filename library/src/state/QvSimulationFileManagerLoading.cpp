@@ -186,8 +186,11 @@ QvObject* QvSimulationFileManagerImpl::_loadObject(
     QvPlatform::File const& file, std::string const& name, QvUuid const& requestId, Matrix const& transform)
 {
     QvScopedProfilingSection const section(getApplicationContext().getProfiler(), FileManager::kLoadSection);
-    if (!m_application || repeatIfLoaded(requestId, file)) {
+    if (!m_application) {
         return nullptr;
+    }
+    if (QvObject* const present = repeatIfLoaded(requestId, file)) {
+        return present;
     }
     Qv::DepthGuard const operation(m_operationsInProgress);
     std::optional<RunningLoad> load(std::in_place, m_runningLoads, requestId, name);
@@ -215,15 +218,16 @@ QvObject* QvSimulationFileManagerImpl::_loadObject(
     return object && m_index->contains(*object) ? object.get() : nullptr;
 }
 
-/// Every process hears again of the objects that it has when another one joins. True for those.
-bool QvSimulationFileManagerImpl::repeatIfLoaded(QvUuid const& requestId, QvPlatform::File const& file)
+/// Every process hears again of the objects that it has when another one joins. Null for others.
+QvObject* QvSimulationFileManagerImpl::repeatIfLoaded(QvUuid const& requestId, QvPlatform::File const& file)
 {
     auto const request = m_requests.find(requestId);
     if (request == m_requests.end() || !request->second.object) {
-        return false;
+        return nullptr;
     }
-    _changeLocalLoadingStatus(requestId, file, request->second.object->getName(), eLoadingStatus::kLoaded);
-    return true;
+    QvObject* const object = request->second.object.getExtension()->toObject();
+    _changeLocalLoadingStatus(requestId, file, object->getName(), eLoadingStatus::kLoaded);
+    return object;
 }
 
 QvSimulationFileManagerImpl::RequestResult QvSimulationFileManagerImpl::runLoad(

@@ -189,6 +189,9 @@ void QvSimulationFileManagerImpl::_onLoadingStatusChanged(QvUuid const& requestI
             process.toString().c_str(), requestId.toString().c_str(), objectName.c_str(), toText(status));
     }
     AssetInfo& request = m_requests[requestId];
+    if (request.globalStatus == eLoadingStatus::kUnloaded && status == eLoadingStatus::kInProgress) {
+        request = {}; // Loaded again by the same id.
+    }
     if (request.statusPerProcess.empty()) {
         request.file = file;
         request.objectName = objectName;

@@ -11,6 +11,7 @@
 #include "extensions/TypeUuids.h"
 #include "state/QvSimulationFileManagerImpl.h"
 
+#include <map>
 #include <memory>
 #include <utility>
 
@@ -58,13 +59,17 @@ void ContentLoader::loadContent()
         return;
     }
     auto const manager = QvSim::QvSimulationFileManagerImpl::getFrom(context);
+    std::map<std::string, int> loads;
     // What is loaded may take the loader along, or change its list. It may also fail: the others are loaded all the
     // same, and can be unloaded.
     Qv::QvSmartPtr<QvSim::QvExtension> const self(getProxy());
     Qv::AllSteps steps;
     steps.run([this] { m_loadingStatus = eLoadingStatus::kInProgress; });
     for (std::size_t i = 0; manager && i < m_contentFiles.size(); ++i) {
-        steps.run([&] { loadFile(*manager, m_contentFiles[i].getValue().c_str()); });
+        steps.run([&] {
+            std::string const path = m_contentFiles[i].getValue().c_str();
+            loadFile(*manager, path, loads[path]++);
+        });
     }
     steps.run([this] { m_loadingStatus = eLoadingStatus::kLoaded; });
     steps.finish();
@@ -81,7 +86,8 @@ void ContentLoader::loadContentLater()
     Qv::LogWarn("Schedule another try for Content Loader");
 }
 
-void ContentLoader::loadFile(QvSim::QvSimulationFileManager& manager, std::string const& path)
+/// The request has the same id in each life of the master: the others tell by it what they have already.
+void ContentLoader::loadFile(QvSim::QvSimulationFileManagerImpl& manager, std::string const& path, int number)
 {
     if (!QvPlatform::File(path).exists()) {
         if (!path.empty()) {
@@ -89,7 +95,10 @@ void ContentLoader::loadFile(QvSim::QvSimulationFileManager& manager, std::strin
         }
         return;
     }
-    Qv::QvWeakPtr<QvSim::QvObject> const object(manager.loadObject(path, "", QvMath::Matrix44T<double>::kIdentity));
+    auto const request = QvSim::QvUuid::createFromName(
+        getProxy()->getContentID().toString() + " " + std::to_string(number) + " " + path);
+    Qv::QvWeakPtr<QvSim::QvObject> const object(
+        manager._requestObjectLoad(path, "", request, QvMath::Matrix44T<double>::kIdentity));
     if (object.valid()) {
         m_loadedObjects.push_back(object);
     } else {

@@ -117,6 +117,9 @@ public:
         m_joined.erase(process);
     }
 
+    /// The others hear nothing more of it.
+    void crash(int process) { m_joined.erase(process); }
+
     /// What the others have sent so far does not arrive here.
     void loseEvents() { m_network->loseEvents(); }
 
