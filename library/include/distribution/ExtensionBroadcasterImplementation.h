@@ -6,6 +6,7 @@
 #include "objects/QvContentRegistry.h"
 
 #include <cstdint>
+#include <memory>
 #include <unordered_map>
 #include <vector>
 
@@ -14,6 +15,7 @@ namespace QvSim {
 class EventData;
 class QvApplication;
 class QvExtension;
+class WaitingPushes;
 
 /// Copies extensions to the other processes of the simulation, takes their copies away again and keeps the content ids
 /// of both sides the same, by events. A process that joins is sent everything that this one has pushed.
@@ -39,6 +41,8 @@ public:
     bool popExtension(QvExtension* extension);
     /// Forgets all extensions; those on the other processes stay.
     void clear();
+    /// The others have unloaded an object that this process has not: nothing that they pushed into it waits for it.
+    void _forgetOwner(QvContentID const& id);
 
     /// The extension was made here from what another process pushed.
     bool _isReplicated(QvExtension const* extension) const;
@@ -72,6 +76,7 @@ private:
     };
 
     Entry& entryOf(QvExtension const* extension);
+    void receiveWaiting();
     void moveEntry(QvContentID const& previousID, QvContentID const& id);
     void forgetTree(QvExtension* extension);
 
@@ -83,6 +88,7 @@ private:
     bool m_isReceiving = false;
     /// Set while an id is changed that another process has told: it goes to nobody.
     bool m_applyingReceivedId = false;
+    std::unique_ptr<WaitingPushes> m_waitingPushes;
 };
 
 } // namespace QvSim

@@ -2,11 +2,13 @@
 
 #include "FieldTreeReader.h"
 #include "PushedExtension.h"
+#include "Qv/AllSteps.h"
 #include "Qv/ByteReader.h"
 #include "Qv/ByteWriter.h"
 #include "Qv/FlagGuard.h"
 #include "Qv/PortableStream.h"
 #include "QvPlatform/Log.h"
+#include "WaitingPushes.h"
 #include "application/QvApplication.h"
 #include "distribution/QvSerializationUtils.h"
 #include "events/EventManagerInternal.h"
@@ -220,6 +222,11 @@ private:
 
 ExtensionBroadcasterImplementation::ExtensionBroadcasterImplementation(QvApplication* application)
     : m_application(application)
+    , m_waitingPushes(std::make_unique<WaitingPushes>([this, context = application->getApplicationContext()] {
+        if (context.isInApplication()) {
+            context.executeLater([this] { receiveWaiting(); });
+        }
+    }))
 {
     using Self = ExtensionBroadcasterImplementation;
     EventManager& events = *application->getApplicationContext().getEventManager();
@@ -242,6 +249,12 @@ void ExtensionBroadcasterImplementation::clear()
         QvContentRegistry::removeListener(this, id);
     }
     m_entries.clear();
+    m_waitingPushes->take();
+}
+
+void ExtensionBroadcasterImplementation::_forgetOwner(QvContentID const& id)
+{
+    m_waitingPushes->forget(id.getRawIDAsWords());
 }
 
 bool ExtensionBroadcasterImplementation::_isReplicated(QvExtension const* extension) const
@@ -393,12 +406,25 @@ void ExtensionBroadcasterImplementation::onExtensionIDChanged(QvExtension* exten
 
 void ExtensionBroadcasterImplementation::_onPushExtension(EventData const& data)
 {
+    if (m_waitingPushes->keep(data.data())) {
+        return;
+    }
     Qv::FlagGuard const receiving(m_isReceiving);
     Qv::QvSmartPtr<QvExtension> const extension = _processPushEvent(data.data());
     if (extension && !extension->getApplicationContext().isInApplication() && _isReplicated(extension.get()) &&
         m_application->add(extension.get())) {
         visitExtensions(extension.get(), [this](QvExtension* followed) { entryOf(followed).isFollowed = true; });
     }
+}
+
+/// Those whose owners are still missing go on waiting.
+void ExtensionBroadcasterImplementation::receiveWaiting()
+{
+    Qv::AllSteps steps;
+    for (auto const& payload : m_waitingPushes->take()) {
+        steps.run([&] { _onPushExtension(EventData(payload)); });
+    }
+    steps.finish();
 }
 
 Qv::QvSmartPtr<QvExtension> ExtensionBroadcasterImplementation::_processPushEvent(
@@ -421,6 +447,7 @@ Qv::QvSmartPtr<QvExtension> ExtensionBroadcasterImplementation::_processPopEvent
     ByteReader bytes(payload.data(), payload.size());
     PushedIDs ids;
     ids.read(bytes);
+    m_waitingPushes->forget(ids.extension);
     Qv::QvSmartPtr<QvExtension> const extension = findOnly(ids.extension);
     if (extension && ids.owner != PushedIDs::RawID()) {
         Qv::QvSmartPtr<QvExtension> const owner = findOnly(ids.owner);

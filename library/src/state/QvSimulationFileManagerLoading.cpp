@@ -11,6 +11,7 @@
 #include "application/ApplicationObject.h"
 #include "application/QvApplication.h"
 #include "archives/PathUtilities.h"
+#include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/EventManagerInternal.h"
 #include "files/QvObjectSerializer.h"
 #include "monitoring/QvScopedProfilingSection.h"
@@ -174,6 +175,9 @@ void QvSimulationFileManagerImpl::_processUnloadObjectEvent(EventData const& dat
     QvUuid requestId = QvUuid::NullUuid();
     if (readPayload(data, name)) {
         readPayload(data, requestId);
+        auto const request = m_requests.find(requestId);
+        std::string const& loadName = name.empty() && request != m_requests.end() ? request->second.objectName : name;
+        getApplicationContext().getData()->m_extensionBroadcaster->_forgetOwner(LoadedObjectIndex::makeID(loadName));
         // It may be called something else here.
         QvObject const* const object = m_index->findByLoadName(name);
         unloadHere(object ? std::string(object->getName()) : name, requestId);

@@ -15,6 +15,8 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <functional>
+#include <iterator>
 #include <stdexcept>
 
 using namespace QvSim;
@@ -151,6 +153,30 @@ TEST_F(ExtensionBroadcasterTest, MakesTheSameContentOnTheOtherProcess)
     expectLevel(site->getExtension(0), 1234567);
     expectLevel(site->getExtension(1), 2);
     EXPECT_FALSE(broadcaster().popExtension(site)); // only who pushed it may
+}
+
+/// As a process has it that joins while the content is still on its way.
+TEST_F(ExtensionBroadcasterTest, WhatIsPushedWaitsForItsOwnerUnlessOneOfThemGoes)
+{
+    QvContentID const siteID = m_site->getContentID();
+    auto const first = broadcaster()._getPushData(m_site->getExtension(0));
+    auto const end = broadcaster()._getPopData(m_site->getExtension(0));
+    m_site->remove(m_site->getExtension(0));
+    auto const site = broadcaster()._getPushData(m_site.get());
+    forgetSite();
+
+    std::function<void()> const cases[] = {
+        [] {}, [&] { broadcaster()._onPopExtension(EventData(end)); }, [&] { broadcaster()._forgetOwner(siteID); }};
+    for (std::size_t i = 0; i < std::size(cases); ++i) {
+        EXPECT_FALSE(receive(first));
+        cases[i]();
+        m_site = receive(site);
+        ASSERT_TRUE(m_site);
+        m_application->update();
+        EXPECT_EQ(m_site->getExtensionCount(), i == 0 ? 2u : 1u) << i;
+        forgetSite();
+        broadcaster().clear();
+    }
 }
 
 TEST_F(ExtensionBroadcasterTest, DescribesContentWhileAnotherThreadReportsItsErrors)

@@ -1,0 +1,60 @@
+// Extensions are pushed into an object that all processes have loaded from a file.
+
+#include "distribution/ExtensionBroadcaster.h"
+#include "../objects/TestContent.h"
+#include "JoinedApplications.h"
+#include "TemporaryFolder.h"
+#include "files/QvObjectSerializer.h"
+#include "state/QvSimulationFileManager.h"
+
+#include <string>
+
+using namespace QvSim;
+
+TEST(JoinedExtensionBroadcasterTest, WhoComesLaterGetsWhatWasPushedIntoLoadedObjects)
+{
+    TemporaryFolder const folder;
+    std::string const path = folder.directory().file("port.qvscene").toNativePath();
+    ASSERT_TRUE(QvObjectSerializer(TestContent::makeBox("Port").get()).save(path, 0));
+
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        auto const find = [&](char const* name) -> QvExtension* {
+            auto const found = processes.application().findExtensionsByName(name, true);
+            return found.empty() ? nullptr : found.front();
+        };
+        auto const push = [&](char const* owner, Qv::QvSmartPtr<QvExtension> const& extension) {
+            find(owner)->toObject()->add(extension.get());
+            EXPECT_TRUE(ExtensionBroadcaster(&processes.application()).pushExtension(extension.get()));
+        };
+        auto const runFrames = [&] {
+            for (int frame = 0; frame < 4; ++frame) {
+                processes.frame();
+            }
+        };
+        processes.join(0);
+        processes.join(1);
+        processes.in(0, [&] {
+            processes.application().getSimulationFileManager()->loadObject(
+                path, "", QvMath::Matrix44T<double>::kIdentity);
+            push("Port", TestContent::makePump("Main pump"));
+            push("Port", Qv::QvSmartPtr<QvExtension>(TestContent::makeBox("Shed").get()));
+        });
+        runFrames();
+        processes.in(1, [&] {
+            push("Port", TestContent::makePump("Spare pump"));
+            push("Shed", TestContent::makePump("Small pump"));
+        });
+        runFrames();
+        processes.join(2);
+        processes.in(2, [&] {
+            processes.application().getApplicationContext().getEventManager()->sendEvent(
+                QvApplication::kNewNetworkApplicationAddedEvent, EventData() << 2u);
+        });
+        runFrames();
+        processes.everywhere([&] {
+            for (char const* const name : {"Main pump", "Shed", "Spare pump", "Small pump"}) {
+                EXPECT_EQ(processes.application().findExtensionsByName(name, true).size(), 1u) << name;
+            }
+        });
+    });
+}
