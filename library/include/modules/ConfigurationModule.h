@@ -28,6 +28,9 @@ class ConfigurationsState;
 /// Runs the configurations of an application: it activates and deactivates them as they ask for it, once a frame. Each
 /// process does so on its own and tells the master, who lets the application's mode change only while all processes
 /// have the same configurations active. One of the application's own modules.
+///
+/// Outside editing mode nobody switches any. One that comes then, on a process that joins or starts again, is as its
+/// file has it, until the others tell what they have.
 class ConfigurationModule : public QvSim::ISimulatorModule, public QvSim::IApplicationInternal
 {
 public:
@@ -53,7 +56,7 @@ public:
     bool canApplicationModeChange(QvSim::eApplicationMode previous, QvSim::eApplicationMode next);
     void doPreApplicationModeChangeAction(QvSim::eApplicationMode previous, QvSim::eApplicationMode next);
 
-    /// Tells the master, from a slave, which configurations are active here.
+    /// Tells the others, from a slave, which configurations are active here.
     void _sendSynchronizationEvent() const;
     void _processSynchronizationEvents(QvSim::EventData const& data);
     bool _areConfigurationsSynchronized() const;
@@ -65,6 +68,8 @@ private:
     using Statuses = std::map<std::string, Status>;
 
     void registerEventListeners();
+    void sendStatuses() const;
+    void followOthers(std::map<QvSim::QvSmartInterface<Configuration>, Status> const& statuses);
     std::size_t countSlaves() const;
     bool hasStatusesOfLostProcesses() const;
     bool isSynchronized(QvSim::QvSmartInterface<Configuration> const& configuration, std::size_t slaveCount) const;
@@ -77,6 +82,8 @@ private:
     QvSim::QvSmartInterface<QvSim::SystemProcessesMonitor> mProcessesMonitor;
     bool mConfigurationsChanged = false;
     bool mStatusRequested = false;
+    /// Those that came outside editing mode, as they were then.
+    std::map<QvSim::QvSmartInterface<Configuration>, Status> m_newConfigurations;
 };
 
 } // namespace QvContent

@@ -10,6 +10,7 @@
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtensionSorter.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "modules/Configuration.h"
 #include "training/QvQHLInterface.h"
 
 #include <algorithm>
@@ -63,23 +64,36 @@ void ReplicationRules::_onExtensionAdded(QvExtension& extension)
         &extension, [this](Qv::QvConnectionBase const* connection) { _addConnection(*connection); });
     if (!implementationAs<ILocalExtension>(&extension)) {
         Fields marked;
-        _addFieldObserverWithMetadata(*extension.getInputContainer(), marked);
+        collectMarkedFields(*extension.getInputContainer(), marked);
+        if (!isWaitingForOthers(extension)) {
+            for (auto const& field : marked) {
+                _addField(*field, ReplicationReason::kMarked);
+            }
+        }
         if (!marked.empty()) {
             mMetadataFields[&extension] = std::move(marked);
         }
     }
 }
 
+/// A master that has started again loads configurations as they are in their files. The others tell it which are
+/// active: until the next editing mode it switches none.
+bool ReplicationRules::isWaitingForOthers(QvExtension& extension) const
+{
+    return m_context.isMaster() && m_context.mApplication &&
+           m_context.mApplication->getApplicationMode() != eApplicationMode::kEditing &&
+           implementationAs<QvContent::Configuration>(&extension);
+}
+
 /// A container that is marked goes whole.
-void ReplicationRules::_addFieldObserverWithMetadata(FieldBase const& field, Fields& marked)
+void ReplicationRules::collectMarkedFields(FieldBase const& field, Fields& marked)
 {
     if (field.getMetadataAsBool(QvData::kMetadataReplicated) && field._getIncomingConnections().empty()) {
-        _addField(field, ReplicationReason::kMarked);
         marked.emplace_back(&field);
         return;
     }
     for (FieldBase const* const child : field.getChildren()) {
-        _addFieldObserverWithMetadata(*child, marked);
+        collectMarkedFields(*child, marked);
     }
 }
 

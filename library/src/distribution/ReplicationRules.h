@@ -60,7 +60,8 @@ private:
     void _addQhlField(QvData::FieldBase const& field);
     void _removeQhlField(QvData::FieldBase const& field);
     void _onQHLFieldChanged(QvData::FieldBase const& field);
-    void _addFieldObserverWithMetadata(QvData::FieldBase const& field, Fields& marked);
+    bool isWaitingForOthers(QvExtension& extension) const;
+    static void collectMarkedFields(QvData::FieldBase const& field, Fields& marked);
     void endQhlFieldObserver(QvData::FieldBase const& field);
     void forgetQhlFields(QvData::FieldBase const& field);
     void waitForChanges();

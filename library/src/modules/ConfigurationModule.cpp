@@ -93,6 +93,7 @@ void ConfigurationModule::onAddToApplication(QvSim::QvApplication* application)
 void ConfigurationModule::onRemoveFromApplication(QvSim::QvApplication* application)
 {
     mStatuses.clear();
+    m_newConfigurations.clear();
     mState->removeDispatcher(application->getContentDispatcher());
     mEventListeners.unregister();
     application->remove(mSequenceController.getExtension());
@@ -112,7 +113,12 @@ void ConfigurationModule::onExtensionAdded(QvExtension* extension)
     if (auto* const configuration = implementationAs<Configuration>(extension)) {
         _addManagedExtension(extension);
         mConfigurationsChanged = true;
-        mState->onAddConfiguration(configuration);
+        Qv::AllSteps steps;
+        steps.run([&] { mState->onAddConfiguration(configuration); });
+        if (!mState->isEditing() && mState->isInContent(*configuration)) {
+            m_newConfigurations[configuration] = statusOf(*configuration);
+        }
+        steps.finish();
     }
     if (auto* const seat = implementationAs<QvSim::QvSeat>(extension)) {
         mState->addDispatcher(seat->getContentDispatcher());
@@ -130,6 +136,7 @@ void ConfigurationModule::onExtensionRemoved(QvExtension* extension)
 {
     if (auto* const configuration = implementationAs<Configuration>(extension)) {
         mStatuses.erase(QvSim::QvSmartInterface<Configuration>(configuration));
+        m_newConfigurations.erase(QvSim::QvSmartInterface<Configuration>(configuration));
         mConfigurationsChanged = true;
         Qv::AllSteps steps;
         steps.run([&] { mState->onRemoveConfiguration(configuration); });
@@ -156,7 +163,9 @@ void ConfigurationModule::onPreUpdate(eApplicationMode)
     Qv::AllSteps steps;
     steps.run([&] { mState->processRequests(false); });
     if ((hadRequests && !mState->hasRequests()) || mConfigurationsChanged || mStatusRequested) {
-        _sendSynchronizationEvent();
+        if (mStatusRequested || !getApplication()->isMaster()) {
+            sendStatuses();
+        }
         if (mConfigurationsChanged && getApplication()->isMaster()) {
             EventManagerInternal::sendEventRemotely(kRequestEvent, EventData());
         }
@@ -169,6 +178,7 @@ void ConfigurationModule::onPreUpdate(eApplicationMode)
 void ConfigurationModule::onApplicationModeChange(eApplicationMode previous, eApplicationMode next)
 {
     if (next == eApplicationMode::kEditing) {
+        m_newConfigurations.clear();
         mState->onStartingEditing();
         return;
     }
@@ -202,12 +212,19 @@ bool ConfigurationModule::canApplicationModeChange(eApplicationMode, eApplicatio
     return isReady;
 }
 
-// What the slaves tell the master
+// What the processes tell each other
 
 void ConfigurationModule::_sendSynchronizationEvent() const
 {
+    if (!getApplication()->isMaster()) {
+        sendStatuses();
+    }
+}
+
+void ConfigurationModule::sendStatuses() const
+{
     auto const& configurations = mState->getConfigurations();
-    if (getApplication()->isMaster() || configurations.empty()) {
+    if (configurations.empty()) {
         return;
     }
     std::string const process = QvSim::Process::getHostNameProcessID();
@@ -226,15 +243,13 @@ void ConfigurationModule::_sendSynchronizationEvent() const
 
 void ConfigurationModule::_processSynchronizationEvents(EventData const& data)
 {
-    if (!getApplication()->isMaster()) {
-        return;
-    }
     std::uint64_t count = 0;
     std::string process;
     data >> count >> process;
     Qv::LogDebug("ConfigurationModule::_processSynchronizationEvents() : Received synchronization event from <%s> for "
                  "%d configurations.\n",
         process.c_str(), static_cast<int>(count));
+    std::map<QvSim::QvSmartInterface<Configuration>, Status> statuses;
     count = std::min<std::uint64_t>(count, data._getRemainingSize() / kRecordSize);
     for (; count > 0; --count) {
         std::uint64_t first = 0;
@@ -244,9 +259,38 @@ void ConfigurationModule::_processSynchronizationEvents(EventData const& data)
         auto* const configuration = implementationAs<Configuration>(
             QvSim::QvContentRegistry::getExtension(QvSim::QvContentID::createFromWords(first, second)));
         if (configuration && mState->isInContent(*configuration)) {
+            statuses[configuration] = status;
+        }
+    }
+    if (getApplication()->isMaster()) {
+        for (auto const& [configuration, status] : statuses) {
             mStatuses[configuration][process] = status;
         }
     }
+    if (!mState->isEditing()) {
+        followOthers(statuses);
+    }
+}
+
+/// What differs from the file was decided in editing mode, by all. What somebody has asked for and not got says
+/// nothing. The master answers whoever differs: that may be one who comes later.
+void ConfigurationModule::followOthers(std::map<QvSim::QvSmartInterface<Configuration>, Status> const& statuses)
+{
+    std::map<QvSim::QvSmartInterface<Configuration>, bool> wanted;
+    for (auto const& [configuration, status] : statuses) {
+        Status const own = statusOf(*configuration);
+        if (status == own) {
+            continue;
+        }
+        mStatusRequested |= getApplication()->isMaster();
+        auto const entry = m_newConfigurations.find(configuration);
+        if (entry != m_newConfigurations.end() && entry->second == own && status.first == status.second) {
+            m_newConfigurations.erase(entry);
+            wanted.emplace(configuration, status.second);
+        }
+    }
+    mStatusRequested |= !wanted.empty();
+    mState->follow(wanted);
 }
 
 std::size_t ConfigurationModule::countSlaves() const

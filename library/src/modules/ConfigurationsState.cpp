@@ -192,6 +192,27 @@ void ConfigurationsState::processRequests(bool force)
     steps.finish();
 }
 
+void ConfigurationsState::follow(std::map<QvSim::QvSmartInterface<Configuration>, bool> const& wanted)
+{
+    Qv::DepthGuard const applying(mApplyingCount);
+    Qv::AllSteps steps;
+    for (bool const on : {false, true}) { // Those that go make room.
+        Configurations switched;
+        for (auto const& [configuration, isOn] : wanted) {
+            if (isOn == on) {
+                switched.insert(configuration);
+            }
+        }
+        for (auto const& configuration : inCommonOrder(switched)) {
+            if (isInContent(*configuration) && configuration->isActive() != on) {
+                steps.run([&] { configuration->m_activate = on; });
+                steps.run([&] { processRequests(true); });
+            }
+        }
+    }
+    steps.finish();
+}
+
 void ConfigurationsState::refuseRequests()
 {
     mHasRequests = false;

@@ -58,7 +58,9 @@ public:
 
     /// Outside editing mode requests have to wait, unless they are forced.
     void processRequests(bool force);
-    /// True during every call of processRequests().
+    /// Switches these on or off in every mode, as other processes have them. What they switch follows.
+    void follow(std::map<QvSim::QvSmartInterface<Configuration>, bool> const& wanted);
+    /// True during every call of these two.
     bool isApplyingConfigurations() const { return mApplyingCount > 0; }
 
     /// The errors say why the configuration stays inactive.

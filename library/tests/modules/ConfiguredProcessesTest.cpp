@@ -212,3 +212,57 @@ TEST(ConfiguredProcessesTest, ASlaveKnowsWhatAConfigurationSwitches)
         });
     });
 }
+
+/// Each has the site from its file, where no configuration is active.
+TEST(ConfiguredProcessesTest, WhoComesWhileTheOthersSimulateHearsWhatIsActive)
+{
+    if (!runsAlone()) {
+        return;
+    }
+    TemporaryFolder const folder;
+    std::string const path = makeSite(folder);
+    Tape tape;
+    std::array<Milestone, 2> isNightActive;
+    std::array<Milestone, 2> isEditing;
+    Milestone isSimulating;
+    Milestone hasNewMaster;
+    Milestone isOver;
+    Process first([&] {
+        Member member(tape, eCommunicationModel::kMaster, path);
+        member.runUntil([&] { return member.countProcesses() == 2; });
+        member.changeMode(eApplicationMode::kEditing);
+        member.configuration("Night").getActivateField() = true;
+        member.runUntil([&] { return isNightActive[0].isReached(); });
+        member.changeMode(eApplicationMode::kSimulating);
+        isSimulating.reach();
+        member.runUntil([] { return false; });
+    });
+    auto const follow = [&](std::size_t number) {
+        Member member(tape, eCommunicationModel::kSlave, path);
+        member.runUntil([&] { return member.isActive("Night"); });
+        isNightActive[number].reach();
+        int editingFrames = 0;
+        member.runUntil([&] {
+            if (hasNewMaster.isReached() && member.application->getApplicationMode() == eApplicationMode::kEditing &&
+                ++editingFrames == 20) {
+                isEditing[number].reach();
+            }
+            return isOver.isReached();
+        });
+        EXPECT_TRUE(member.isActive("Night"));
+    };
+    Process const old([&] { follow(0); });
+    isSimulating.wait();
+    Process const young([&] { follow(1); });
+    isNightActive[1].wait();
+
+    first.kill();
+    Process const second([&] {
+        Member member(tape, eCommunicationModel::kMaster, path);
+        member.runUntil([&] { return member.isActive("Night"); });
+        hasNewMaster.reach();
+        member.changeMode(eApplicationMode::kEditing);
+        member.runUntil([&] { return isEditing[0].isReached() && isEditing[1].isReached(); });
+        isOver.reach();
+    });
+}
