@@ -1,6 +1,7 @@
 #pragma once
 
 #include "QvPlatform/Mutex.h"
+#include "QvPlatform/Timer.h"
 #include "extensions/IApplicationInternal.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvFactoryKey.h"
@@ -8,6 +9,7 @@
 #include "monitoring/IProcessMonitorExtension.h"
 #include "monitoring/QvProcessID.h"
 
+#include <map>
 #include <vector>
 
 namespace QvSim {
@@ -30,10 +32,14 @@ public:
 
     /// Empty until the process monitor has reported.
     std::vector<Monitoring::QvProcessID> getProcesses() const;
+    /// It was alive, and has been missing for a minute: nobody needs to wait for it. One that is busy for less returns.
+    bool hasLost(Monitoring::QvProcessID const& process) const;
 
 private:
     std::vector<Monitoring::QvProcessID> m_processes;
     mutable QvPlatform::Mutex m_mutex;
+    /// Since when.
+    std::map<Monitoring::QvProcessID, Timer::Time> m_missing;
 };
 
 } // namespace QvSim

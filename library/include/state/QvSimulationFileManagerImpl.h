@@ -142,6 +142,8 @@ public:
 
     /// For an application that has let go of all its content. Other processes keep theirs.
     void _forgetContent();
+    /// For one that ends and leaves the simulation to the others: they hear nothing of what is unloaded here.
+    void _leaveContent();
 
 private:
     /// A load that is going on.
@@ -218,6 +220,8 @@ private:
     void confirmAbsence(QvUuid const& requestId);
     void addReport(char const* failure, std::function<void(Listener&)> call);
     void tellListeners();
+    void forgetLostProcesses(AssetInfo& request) const;
+    std::vector<QvUuid> getOpenRequests() const;
     void checkOpenRequests();
     void repeatOwnStatus(QvUuid const& requestId);
     void announce(QvObject& object);
@@ -262,7 +266,7 @@ private:
     QvData::Field<Qv::QvString<512>> m_dumpFile;
     QvApplication* m_application = nullptr;
     QvSmartInterface<SystemProcessesMonitor> m_processMonitor;
-    /// Also those that have left.
+    /// Also those that have left of late.
     std::set<Monitoring::QvProcessID> m_processes;
     std::vector<LoadedObject> m_loadedObjects;
     std::map<QvPlatform::File, LoadedObjectsPool> m_pools;

@@ -21,6 +21,7 @@
 #include "monitoring/QvProfiler.h"
 #include "monitoring/QvScopedProfilingSection.h"
 #include "state/QvSimulationFileManagerFacade.h"
+#include "state/QvSimulationFileManagerImpl.h"
 
 #include <algorithm>
 #include <atomic>
@@ -91,6 +92,17 @@ void attempt(Step const& step) noexcept
         Qv::LogErrorNoThrow("QvApplication: exception while the application ends: %s\n", error.what());
     } catch (...) {
         Qv::LogErrorNoThrow("QvApplication: exception while the application ends.\n");
+    }
+}
+
+/// The content of a simulation ends with its master. Where a slave ends, the others go on with theirs.
+void endContent(QvApplication& application)
+{
+    auto const files = QvSimulationFileManagerImpl::getFrom(application.getApplicationContext());
+    if (files && application.isSlave()) {
+        files->_leaveContent();
+    } else {
+        application.clean();
     }
 }
 
@@ -187,7 +199,7 @@ QvApplication::~QvApplication()
             }
         };
         attempt(executeFunctions);
-        attempt([&] { clean(); });
+        attempt([&] { endContent(*this); });
         attempt(executeFunctions);
     }
     // What leaves may bring in something else, which has to leave the living application as well.

@@ -2,12 +2,20 @@
 
 #include "application/CreateInternal.h"
 
+#include <algorithm>
 #include <mutex>
 
 namespace QvSim {
 
 QvFactoryKey const SystemProcessesMonitor::kInternalFactoryKey{
     QvUuid("59214EF5-260A-496D-8275-C32A46ED35E5"), "Application", "SystemProcessesMonitor", ""};
+
+namespace {
+
+/// Seconds.
+constexpr double kLongestAbsence = 60.0;
+
+} // namespace
 
 QvSmartInterface<SystemProcessesMonitor> SystemProcessesMonitor::create()
 {
@@ -29,6 +37,12 @@ void SystemProcessesMonitor::onProcessesAliveChanged(std::vector<Monitoring::QvP
         ids.push_back(process.getProcessID());
     }
     std::lock_guard const lock(m_mutex);
+    for (auto const& former : m_processes) {
+        m_missing.try_emplace(former);
+    }
+    for (auto const& present : ids) {
+        m_missing.erase(present);
+    }
     m_processes.swap(ids);
 }
 
@@ -36,6 +50,13 @@ std::vector<Monitoring::QvProcessID> SystemProcessesMonitor::getProcesses() cons
 {
     std::lock_guard const lock(m_mutex);
     return m_processes;
+}
+
+bool SystemProcessesMonitor::hasLost(Monitoring::QvProcessID const& process) const
+{
+    std::lock_guard const lock(m_mutex);
+    auto const missing = m_missing.find(process);
+    return missing != m_missing.end() && Timer::Time() - missing->second >= kLongestAbsence;
 }
 
 } // namespace QvSim

@@ -83,6 +83,13 @@ void LoadedObjectIndex::addRequest(QvObject const& object, QvUuid const& request
     }
 }
 
+void LoadedObjectIndex::forgetRequests()
+{
+    for (auto& [object, entry] : m_entries) {
+        entry.requests.clear();
+    }
+}
+
 bool LoadedObjectIndex::startLeaving(QvObject const& object)
 {
     return !std::exchange(m_entries.at(&object).isLeaving, true);

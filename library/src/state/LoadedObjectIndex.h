@@ -45,6 +45,7 @@ public:
     void addRequest(QvObject const& object, QvUuid const& request);
     /// Empty for an object that is not in the list.
     Requests const& getRequests(QvObject const& object) const;
+    void forgetRequests();
 
     /// The object is being unloaded. False when it was so before.
     bool startLeaving(QvObject const& object);

@@ -243,6 +243,16 @@ void QvSimulationFileManagerImpl::clean()
     steps.finish();
 }
 
+void QvSimulationFileManagerImpl::_leaveContent()
+{
+    Qv::AllSteps steps;
+    steps.run([&] { sendPendingStatuses(); });
+    // These go on without this process.
+    m_index->forgetRequests();
+    steps.run([&] { forEachLoadedName([this](std::string const& name) { _unloadObject(name, QvUuid::NullUuid()); }); });
+    steps.finish();
+}
+
 void QvSimulationFileManagerImpl::_forgetContent()
 {
     // Nobody is asked to unload anything, so nobody is waited for.

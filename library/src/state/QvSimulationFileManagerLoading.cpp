@@ -426,7 +426,9 @@ bool QvSimulationFileManagerImpl::_unloadObject(QvUuid const& requestId)
 /// Every process has to report its unload. Some may have done so before this one was asked.
 void QvSimulationFileManagerImpl::awaitReports(QvUuid const& requestId)
 {
-    for (auto& [process, status] : m_requests[requestId].statusPerProcess) {
+    AssetInfo& request = m_requests[requestId];
+    forgetLostProcesses(request);
+    for (auto& [process, status] : request.statusPerProcess) {
         if (status != eLoadingStatus::kInProgress && status != eLoadingStatus::kUnloaded) {
             status = eLoadingStatus::kUnknown;
         }

@@ -102,6 +102,7 @@ std::set<QvProcessID> const& QvSimulationFileManagerImpl::_getProcesses()
         for (QvProcessID const& process : m_processMonitor->getProcesses()) {
             m_processes.insert(process);
         }
+        std::erase_if(m_processes, [this](QvProcessID const& process) { return m_processMonitor->hasLost(process); });
     }
     return m_processes;
 }
@@ -329,7 +330,7 @@ void QvSimulationFileManagerImpl::onPostUpdate()
     }
 }
 
-void QvSimulationFileManagerImpl::checkOpenRequests()
+std::vector<QvUuid> QvSimulationFileManagerImpl::getOpenRequests() const
 {
     std::vector<QvUuid> open;
     for (auto const& [id, request] : m_requests) {
@@ -337,6 +338,32 @@ void QvSimulationFileManagerImpl::checkOpenRequests()
             open.push_back(id);
         }
     }
+    return open;
+}
+
+void QvSimulationFileManagerImpl::forgetLostProcesses(AssetInfo& request) const
+{
+    if (m_processMonitor) {
+        std::erase_if(
+            request.statusPerProcess, [this](auto const& entry) { return m_processMonitor->hasLost(entry.first); });
+    }
+}
+
+void QvSimulationFileManagerImpl::checkOpenRequests()
+{
+    for (QvUuid const& id : getOpenRequests()) {
+        auto const entry = m_requests.find(id);
+        if (entry == m_requests.end()) {
+            continue; // A listener has canceled it and loaded the file again.
+        }
+        AssetInfo& request = entry->second;
+        forgetLostProcesses(request);
+        if (!request.statusPerProcess.empty()) {
+            _notifyGlobalLoadingStatus(id, request.file, request.objectName,
+                deriveGlobalStatus(request, request.statusPerProcess.begin()->second));
+        }
+    }
+    std::vector<QvUuid> const open = getOpenRequests();
     if (open.empty()) {
         m_globalStatusesDirty = false;
         m_statusTimer.stop();

@@ -160,6 +160,15 @@ protected:
         });
     }
 
+    static void passMinutes(JoinedApplications& processes, int minutes)
+    {
+        for (int minute = 0; minute < minutes; ++minute) {
+            processes.clock.advance(61);
+            processes.frame();
+            processes.frame();
+        }
+    }
+
     TruckFiles m_files;
 };
 
@@ -410,15 +419,33 @@ TEST_F(JoinedFileManagersTest, WhoStartsAfreshLeavesTheOthersTheirObjectsAndGets
     });
 }
 
-TEST_F(JoinedFileManagersTest, NobodyWaitsForAProcessThatHasEndedInOrder)
+TEST_F(JoinedFileManagersTest, TheObjectsGoWithTheMasterAndNobodyWaitsForGoodForASlaveThatHasEnded)
 {
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
         processes.joinAll(3);
         Files files(processes);
         processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_files.truck, "Crane", Matrix::kIdentity)); });
         expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
-        processes.leave(1);
-        expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
+        processes.leave(2);
+        expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
+        processes.in(0, [&] {
+            EXPECT_TRUE(files->unloadObject("Crane"));
+            EXPECT_TRUE(files->loadObject(m_files.truck, "Digger", Matrix::kIdentity));
+        });
+        processes.frame();
+        processes.frame();
+        processes.everywhere([&] { EXPECT_EQ(files.countOpenRequests(), 2); });
+        passMinutes(processes, 2);
+        processes.everywhere([&] {
+            EXPECT_EQ(files.describe(), "Digger ");
+            EXPECT_EQ(files.countOpenRequests(), 0);
+            files.takeStatuses();
+        });
+        processes.in(1, [&] { EXPECT_TRUE(files->loadObject(m_files.truck, "Crane", Matrix::kIdentity)); });
+        expectEnd(processes, files, "Crane Digger ", eLoadingStatus::kLoaded);
+        processes.leave(0);
+        processes.frame();
+        processes.everywhere([&] { EXPECT_EQ(files.describe(), ""); });
     });
 }
 
@@ -427,19 +454,12 @@ TEST_F(JoinedFileManagersTest, ARequestEndsAlsoWhenEventsWereLost)
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
         processes.joinAll(3);
         Files files(processes);
-        auto const passMinutes = [&](int minutes) {
-            for (int minute = 0; minute < minutes; ++minute) {
-                processes.clock.advance(61);
-                processes.frame();
-                processes.frame();
-            }
-        };
         processes.in(0, [&] { EXPECT_FALSE(files->loadObject(m_files.path("none"), "Crane", Matrix::kIdentity)); });
         processes.in(2, [&] { processes.loseEvents(); });
         processes.frame();
         processes.frame();
         processes.in(0, [&] { EXPECT_EQ(files.countOpenRequests(), 1); });
-        passMinutes(3);
+        passMinutes(processes, 3);
         expectEnd(processes, files, "", eLoadingStatus::kLoadingFailed);
     });
 }
