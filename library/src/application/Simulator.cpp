@@ -61,7 +61,9 @@ bool Simulator::onExtensionAdded(QvExtension* extension)
 
 void Simulator::onExtensionRemoved(QvExtension* extension)
 {
-    if (m_setups.remove(extension) || m_applications.remove(extension)) {
+    bool const isListed = m_setups.remove(extension) || m_applications.remove(extension);
+    // A simulator that ends loses one child after the other. That is nothing to complain about.
+    if (isListed && !getProxy()->_getRefCountData()->isDeleted()) {
         _validate();
     }
 }

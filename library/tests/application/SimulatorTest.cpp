@@ -60,6 +60,18 @@ TEST(Simulator, SaysWhatIsWrongWithIt)
     EXPECT_EQ(errorsOf(extension).size(), 1u);
 }
 
+TEST(Simulator, EndsWithoutAWarning)
+{
+    auto simulator = create<Simulator>("simulator");
+    auto const provider = create<SimulatorApplication>("provider");
+    ASSERT_TRUE(simulator->add(provider));
+    ASSERT_TRUE(simulator->add(create<SimulatorApplication>("other")));
+    simulator->m_dataProvider = provider;
+    RecordedLog const log(Qv::eLogWarn);
+    simulator = nullptr;
+    EXPECT_TRUE(log.messages().empty());
+}
+
 TEST(Simulator, KnowsWhereItsDataLies)
 {
     auto const simulator = create<Simulator>("simulator");
