@@ -35,7 +35,8 @@ public:
     void onLoading(QvData::Container& data, int version) override;
     void onSynchronized(QvSim::IExtension const& source) override;
 
-    /// The index of the record that connects the two; an existing one stays as it is.
+    /// The index of the record that connects the two; an existing one stays as it is. Throws std::out_of_range when
+    /// there is no room for another one.
     std::uint32_t create(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback);
     bool destroy(std::size_t index);
 

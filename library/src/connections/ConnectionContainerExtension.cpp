@@ -12,6 +12,7 @@
 #include "objects/QvObject.h"
 
 #include <algorithm>
+#include <stdexcept>
 #include <string>
 
 namespace QvContent {
@@ -147,7 +148,10 @@ std::uint32_t ConnectionContainerExtension::create(QvData::FieldBase* source, Qv
     auto const index = static_cast<std::uint32_t>(m_connections.size());
     bool const isInserted = insertRecord(
         m_connections, index, [&](ConnectionContainerData& record) { record.set(source, sink, feedback); });
-    return isInserted ? index : kInvalidIndex;
+    if (!isInserted) {
+        throw std::out_of_range("Trying to exceed FieldArray range");
+    }
+    return index;
 }
 
 bool ConnectionContainerExtension::destroy(std::size_t index)

@@ -136,12 +136,14 @@ TEST_F(ConnectionContainerTest, FindsARecordByItsSinkWhateverOthersDoToIt)
     }
 }
 
-TEST_F(ConnectionContainerTest, RefusesWhatCannotConvert)
+TEST_F(ConnectionContainerTest, RefusesWhatCannotConvertOrHasNoRoom)
 {
     QvData::Vector<int> vector("v", m_first->getOutputContainer());
     QvData::Vector<double> other("v", m_second->getInputContainer());
     EXPECT_EQ(m_connections.create(&vector, &other, false), ConnectionContainerExtension::kInvalidIndex);
     EXPECT_EQ(m_connections.create(m_out.get(), nullptr, false), ConnectionContainerExtension::kInvalidIndex);
+    m_connections.getConnections().getSizeField().setValidRange(0, 0);
+    EXPECT_THROW(m_connections.create(m_out.get(), m_in.get(), false), std::out_of_range);
     EXPECT_TRUE(m_connections.getConnections().empty());
 }
 
