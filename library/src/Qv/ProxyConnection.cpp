@@ -171,18 +171,22 @@ void ProxyConnection::rebind(bool linksAreSinks)
 void ProxyConnection::bindLinks(bool linksAreSinks)
 {
     QvPointer<ProxyConnection> const self(this);
+    // Those that find their link are set to null.
     Connections unmatched = *m_connections;
+    auto first = unmatched.begin();
     // A new connection moves a value at once, whose observers may change the links: then it all starts again.
     for (unsigned long i = 0; i < m_proxy->getLinks().size(); ++i) {
         QvData::FieldBase* const linked = m_proxy->getLinks()[i].getField();
         if (!linked) {
             continue;
         }
-        auto const match = std::ranges::find_if(unmatched, [&](auto const& connection) {
+        // Connections and links follow each other in the same order, as a rule.
+        first = std::find_if(first, unmatched.end(), [](auto const& connection) { return bool(connection); });
+        auto const match = std::find_if(first, unmatched.end(), [&](auto const& connection) {
             return connection && (linksAreSinks ? connection->getSink() : connection->getSource()) == linked;
         });
         if (match != unmatched.end()) {
-            unmatched.erase(match);
+            *match = nullptr;
             continue;
         }
 
