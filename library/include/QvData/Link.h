@@ -1,7 +1,7 @@
 #pragma once
 
-#include "QvData/DelegateConnection.h"
 #include "QvData/Reference.h"
+#include "extensions/MissingFields.h"
 #include "objects/QvContentReference.h"
 
 #include <functional>
@@ -12,8 +12,8 @@ namespace QvData {
 /// Names a field by its extension and its path inside it, and keeps the name resolved to the live field while
 /// extensions and fields come and go. The owner hears of every change of the resolved field through one callback.
 ///
-/// A link that waits for its path observes the extension; a resolved one costs nothing. One thread at a time uses a
-/// link.
+/// A link that waits for its path is told when the extension gets fields; a resolved one costs nothing. One thread at a
+/// time uses a link.
 class Link
 {
 public:
@@ -55,14 +55,16 @@ private:
     void bindCallbacks();
     /// The extension, held for as long as it is asked; null also for one that nobody owns yet.
     Qv::QvSmartPtr<QvSim::QvExtension> liveExtension() const;
-    void observe(QvSim::QvExtension& extension);
+    /// For a link whose field may be on its way out.
+    void searchAtNextChange();
     /// The owner may destroy the link: nothing of it is touched after this call.
     void tellOwner();
 
     QvSim::QvContentReference m_reference;
     std::string m_fieldPath;
     Reference<FieldBase> m_field;
-    DelegateConnection m_extensionObserver;
+    /// Set while the extension lacks the field.
+    QvSim::MissingFields::Waiter m_waiter;
     std::function<void(Link*)> m_onChanged;
 };
 

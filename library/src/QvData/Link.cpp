@@ -2,6 +2,7 @@
 
 #include "QvPlatform/Log.h"
 #include "extensions/QvExtension.h"
+#include "extensions/QvInputOutputContainer.h"
 
 #include <utility>
 
@@ -32,24 +33,19 @@ Link::Link(Link const& other)
     _updateField();
 }
 
-Link::~Link()
-{
-    m_extensionObserver.destroy();
-}
+Link::~Link() = default;
 
 Link& Link::operator=(Link const& other)
 {
     if (this == &other) {
         return *this;
     }
-    m_extensionObserver.destroy();
+    m_waiter = nullptr;
     m_reference = other.m_reference;
     m_fieldPath = other.m_fieldPath;
     m_field = other.m_field;
-    if (other.m_extensionObserver.isConnected()) {
-        if (auto const extension = liveExtension()) {
-            observe(*extension);
-        }
+    if (other.m_waiter) {
+        searchAtNextChange();
     }
     m_onChanged = other.m_onChanged;
     return *this;
@@ -68,9 +64,12 @@ Qv::QvSmartPtr<QvSim::QvExtension> Link::liveExtension() const
     return isOwned ? Qv::QvSmartPtr<QvSim::QvExtension>(extension) : nullptr;
 }
 
-void Link::observe(QvSim::QvExtension& extension)
+void Link::searchAtNextChange()
 {
-    m_extensionObserver = extension.addObserver([this](FieldBase const& field) { _onUpdateExtension(field); });
+    if (auto const extension = liveExtension()) {
+        auto& fields = *extension->getFieldsContainer();
+        m_waiter = fields.getMissingFields().waitForEnd([this, &fields] { _onUpdateExtension(fields); });
+    }
 }
 
 void Link::tellOwner()
@@ -108,12 +107,13 @@ void Link::link(FieldBase const* field)
 void Link::_updateField()
 {
     FieldBase const* const oldField = m_field.get();
-    m_extensionObserver.destroy();
+    m_waiter = nullptr;
     auto const extension = liveExtension();
     if (extension && !m_fieldPath.empty()) {
         m_field = extension->findFieldFromPath(m_fieldPath);
         if (!m_field.get()) {
-            observe(*extension);
+            auto& fields = *extension->getFieldsContainer();
+            m_waiter = fields.getMissingFields().wait([this, &fields] { _onUpdateExtension(fields); });
         }
     } else {
         m_field = nullptr;
@@ -134,10 +134,8 @@ void Link::_onUpdateExtension(FieldBase const& field)
 void Link::_onFieldInvalid()
 {
     // The field is still being destroyed: its successor will be found through the extension.
-    if (!m_extensionObserver.isConnected()) {
-        if (auto const extension = liveExtension()) {
-            observe(*extension);
-        }
+    if (!m_waiter) {
+        searchAtNextChange();
     }
     // The field's destructor cannot fail.
     std::string const path = m_fieldPath;

@@ -1,5 +1,6 @@
 #include "extensions/MissingFields.h"
 
+#include "Qv/AllSteps.h"
 #include "extensions/QvInputOutputContainer.h"
 
 #include <utility>
@@ -56,12 +57,15 @@ void MissingFields::onChanged(QvData::FieldBase const& changed)
         std::exchange(m_observer, {}).destroy();
         std::exchange(m_nameObserver, {}).destroy();
     }
-    // What they find moves values, whose observers may end the extension and this with it.
+    // What they find moves values, whose observers may end the extension and this with it. One that fails must not cost
+    // the others their search: they wait no longer.
+    Qv::AllSteps steps;
     for (auto const& entry : due) {
         if (Waiter const waiter = entry.lock()) {
-            (*waiter)();
+            steps.run(*waiter);
         }
     }
+    steps.finish();
 }
 
 } // namespace QvSim

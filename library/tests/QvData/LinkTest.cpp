@@ -68,6 +68,17 @@ TEST_F(LinkTest, AnOwnerThatFailsDoesNotKeepTheFieldFromDying)
     EXPECT_EQ(heard(), "-");
 }
 
+TEST_F(LinkTest, AnOwnerThatFailsDoesNotKeepOthersFromTheirFields)
+{
+    m_extension->getInputContainer()->removeField("speed");
+    Link link(QvSim::QvContentReference(m_extension.get()), "Inputs.speed");
+    Link const other(link);
+    link.setOnChanged([](Link*) { throw std::runtime_error("no room"); });
+    m_speed = addSpeed(*m_extension);
+    EXPECT_THROW(m_extension->getInputContainer()->refreshObservers(), std::runtime_error);
+    EXPECT_EQ(other.getField(), m_speed);
+}
+
 TEST_F(LinkTest, WaitsForItsExtension)
 {
     QvSim::QvContentID const id = m_extension->getContentID();
