@@ -5,6 +5,7 @@
 #include "QvData/Container.h"
 #include "QvData/FieldInternal.h"
 #include "QvData/FieldProducers.h"
+#include "QvData/NotificationScope.h"
 #include "QvData/Proxy.h"
 #include "QvData/TransferFunction.h"
 #include "application/ApplicationContext.h"
@@ -216,16 +217,17 @@ void DeviceConnection::_onConnection()
         updateTransferFunctions();
     }
     // Whoever hears of a new value may end this connection or make it anew: the rest value goes then.
-    QvData::Reference<FieldBase> const restValue(m_restValue.get());
+    FieldBase const& restValue = *m_restValue;
+    QvData::NotificationScope const scope(&restValue);
     bool isShifted = false;
-    for (std::size_t i = 0; restValue && i < m_modifiedOutputs.size(); ++i) {
+    for (std::size_t i = 0; scope.goesOn() && i < m_modifiedOutputs.size(); ++i) {
         Switch const& output = m_modifiedOutputs[i];
         bool const isLive = output.modifier && output.modifier->toBoolean();
         isShifted |= isLive;
-        write(isLive ? *m_switchInput : *restValue, output);
+        write(isLive ? *m_switchInput : restValue, output);
     }
-    for (std::size_t i = 0; restValue && i < m_plainOutputs.size(); ++i) {
-        write(isShifted ? *restValue : *m_switchInput, m_plainOutputs[i]);
+    for (std::size_t i = 0; scope.goesOn() && i < m_plainOutputs.size(); ++i) {
+        write(isShifted ? restValue : *m_switchInput, m_plainOutputs[i]);
     }
 }
 
