@@ -15,6 +15,7 @@
 #include <atomic>
 #include <cstddef>
 #include <functional>
+#include <memory>
 #include <set>
 #include <string>
 #include <unordered_map>
@@ -23,6 +24,7 @@
 namespace QvSim {
 
 class DeviceMappingImplementation;
+class DeviceOrigins;
 
 /// Knows the control interfaces, devices and presets of the application and decides which presets drive which control
 /// interface: the one that the operators prefer, or else the interface's default preset and all that are made for it.
@@ -138,6 +140,7 @@ private:
     bool m_haveDevicesChanged = false;
     int m_defaultPresetCount = 0;
     mutable Handler m_eventHandler{m_mutex};
+    std::unique_ptr<DeviceOrigins> m_deviceOrigins;
     QvData::DelegateConnection m_calibrationObserver;
     /// The handler's field, for all threads.
     std::atomic<bool> m_isCalibrating = false;

@@ -1,5 +1,6 @@
 #include "stations/ControlPresetModule.h"
 
+#include "DeviceOrigins.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
 #include "application/ApplicationObject.h"
@@ -109,6 +110,7 @@ ControlPresetModule::~ControlPresetModule() = default;
 void ControlPresetModule::onAddToApplication(QvApplication* application)
 {
     m_eventHandler.init(application);
+    m_deviceOrigins = std::make_unique<DeviceOrigins>(*application);
     m_calibrationObserver = m_eventHandler.m_calibration.addObserver([this](bool isEnabled) {
         m_isCalibrating = isEnabled;
         if (isEnabled) {
@@ -124,6 +126,7 @@ void ControlPresetModule::onRemoveFromApplication(QvApplication*)
     if (m_eventHandler.m_calibration.getValue()) {
         m_eventHandler.m_calibration = false;
     }
+    m_deviceOrigins = nullptr;
     m_eventHandler.cleanup();
     m_isMappingRequested = false;
 }
@@ -285,6 +288,9 @@ void ControlPresetModule::removeDevice(Device const& device)
     {
         std::lock_guard const lock(m_mutex);
         m_devices.eraseAll(device);
+        // Another one may be like it.
+        m_isMappingRequested = true;
+        m_haveDevicesChanged = true;
     }
     if (!m_devicesByIdentity.empty()) {
         indexDevices();
@@ -329,6 +335,9 @@ void ControlPresetModule::forEachDirtyMapping(Call const& call)
 
 void ControlPresetModule::onPreUpdate(eApplicationMode)
 {
+    if (m_deviceOrigins) {
+        m_deviceOrigins->removeLost(m_devices);
+    }
     forEachDirtyMapping([](DeviceMappingImplementation& mapping) { mapping.cleanup(); });
     if (m_eventHandler.m_dirty.getValue()) {
         m_eventHandler.m_dirty = false;

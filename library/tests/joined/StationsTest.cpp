@@ -174,6 +174,42 @@ TEST_F(JoinedStationsTest, WhoComesLaterTakesOverWhatTheOperatorsHaveAskedFor)
     });
 }
 
+TEST_F(JoinedStationsTest, DevicesGoWithTheProcessThatHasBroughtThem)
+{
+    JoinedApplications::run(3, [](JoinedApplications& processes) {
+        auto const bring = [&](int process) {
+            processes.join(process);
+            processes.in(process, [&] { IDevice::addDevice(&processes.application(), makeJoystick("1")); });
+        };
+        auto const runFrames = [&](double seconds) {
+            for (int frames = 0; frames < 4; ++frames) {
+                processes.clock.advance(seconds / 4);
+                processes.frame();
+            }
+        };
+        auto const expectDevices = [&](std::size_t count) {
+            processes.in(0, [&] {
+                auto const& context = processes.application().getApplicationContext();
+                EXPECT_EQ(context.getControlPresetsManager()->getAvailableDevices().size(), count);
+            });
+        };
+        processes.join(0);
+        bring(1);
+        runFrames(2);
+        expectDevices(1);
+        processes.leave(1);
+        runFrames(10);
+        expectDevices(1);
+        // Its operator starts it again.
+        bring(2);
+        runFrames(4);
+        expectDevices(1);
+        processes.leave(2);
+        runFrames(100);
+        expectDevices(0);
+    });
+}
+
 TEST_F(JoinedStationsTest, WhoHasNoStickLeavesTheOthersTheirs)
 {
     JoinedApplications::run(2, [&](JoinedApplications& processes) {
