@@ -6,11 +6,14 @@
 #include "extensions/ISimulatorModule.h"
 #include "extensions/QvFactoryKey.h"
 #include "extensions/QvSmartInterface.h"
+#include "objects/QvContentID.h"
 
 #include <cstddef>
 #include <map>
+#include <set>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace QvSim {
 
@@ -29,8 +32,8 @@ class ConfigurationsState;
 /// process does so on its own and tells the master, who lets the application's mode change only while all processes
 /// have the same configurations active. One of the application's own modules.
 ///
-/// Outside editing mode nobody switches any. One that comes then, on a process that joins or starts again, is as its
-/// file has it, until the others tell what they have.
+/// A process that joins has the configurations as their files have them. All others tell it at once which are active,
+/// and it follows them, also when it is the master.
 class ConfigurationModule : public QvSim::ISimulatorModule, public QvSim::IApplicationInternal
 {
 public:
@@ -56,7 +59,7 @@ public:
     bool canApplicationModeChange(QvSim::eApplicationMode previous, QvSim::eApplicationMode next);
     void doPreApplicationModeChangeAction(QvSim::eApplicationMode previous, QvSim::eApplicationMode next);
 
-    /// Tells the others, from a slave, which configurations are active here.
+    /// Tells the master, from a slave, which configurations are active here.
     void _sendSynchronizationEvent() const;
     void _processSynchronizationEvents(QvSim::EventData const& data);
     bool _areConfigurationsSynchronized() const;
@@ -69,7 +72,8 @@ private:
 
     void registerEventListeners();
     void sendStatuses() const;
-    void followOthers(std::map<QvSim::QvSmartInterface<Configuration>, Status> const& statuses);
+    Configuration* findConfiguration(QvSim::QvContentID const& id) const;
+    void followOthers();
     std::size_t countSlaves() const;
     bool hasStatusesOfLostProcesses() const;
     bool isSynchronized(QvSim::QvSmartInterface<Configuration> const& configuration, std::size_t slaveCount) const;
@@ -82,8 +86,12 @@ private:
     QvSim::QvSmartInterface<QvSim::SystemProcessesMonitor> mProcessesMonitor;
     bool mConfigurationsChanged = false;
     bool mStatusRequested = false;
-    /// Those that came outside editing mode, as they were then.
+    /// Those that no editing mode has gone over, as they came.
     std::map<QvSim::QvSmartInterface<Configuration>, Status> m_newConfigurations;
+    /// Since a process has joined last.
+    std::set<std::string> m_heardProcesses;
+    /// What these have told first, by content id. The configurations may come with the same events.
+    std::vector<std::pair<QvSim::QvContentID, Status>> m_firstStatuses;
 };
 
 } // namespace QvContent

@@ -103,9 +103,14 @@ void ConfigurationModule::onRemoveFromApplication(QvSim::QvApplication* applicat
 void ConfigurationModule::registerEventListeners()
 {
     QvSim::EventManager& events = *getApplicationContext().getEventManager();
-    mEventListeners << events.registerListener(kRequestEvent, [this](EventData const&) {
-        mStatusRequested |= !getApplication()->isMaster();
-    }) << events.registerListener(kStatusEvent, this, &ConfigurationModule::_processSynchronizationEvents);
+    mEventListeners << events.registerListener(kRequestEvent,
+                           [this](EventData const&) { mStatusRequested |= !getApplication()->isMaster(); })
+                    << events.registerListener(kStatusEvent, this, &ConfigurationModule::_processSynchronizationEvents)
+                    << events.registerListener(
+                           QvSim::QvApplication::kNewNetworkApplicationAddedEvent, [this](EventData const&) {
+                               m_heardProcesses.clear();
+                               sendStatuses();
+                           });
 }
 
 void ConfigurationModule::onExtensionAdded(QvExtension* extension)
@@ -115,7 +120,7 @@ void ConfigurationModule::onExtensionAdded(QvExtension* extension)
         mConfigurationsChanged = true;
         Qv::AllSteps steps;
         steps.run([&] { mState->onAddConfiguration(configuration); });
-        if (!mState->isEditing() && mState->isInContent(*configuration)) {
+        if (mState->isInContent(*configuration)) {
             m_newConfigurations[configuration] = statusOf(*configuration);
         }
         steps.finish();
@@ -159,18 +164,20 @@ void ConfigurationModule::onExtensionRemoved(QvExtension* extension)
 
 void ConfigurationModule::onPreUpdate(eApplicationMode)
 {
-    bool const hadRequests = mState->hasRequests();
     Qv::AllSteps steps;
+    steps.run([&] { followOthers(); });
+    bool const hadRequests = mState->hasRequests();
     steps.run([&] { mState->processRequests(false); });
     if ((hadRequests && !mState->hasRequests()) || mConfigurationsChanged || mStatusRequested) {
-        if (mStatusRequested || !getApplication()->isMaster()) {
-            sendStatuses();
-        }
+        _sendSynchronizationEvent();
         if (mConfigurationsChanged && getApplication()->isMaster()) {
             EventManagerInternal::sendEventRemotely(kRequestEvent, EventData());
         }
         mConfigurationsChanged = false;
         mStatusRequested = false;
+    }
+    if (mState->isEditing()) {
+        m_newConfigurations.clear();
     }
     steps.finish();
 }
@@ -178,7 +185,6 @@ void ConfigurationModule::onPreUpdate(eApplicationMode)
 void ConfigurationModule::onApplicationModeChange(eApplicationMode previous, eApplicationMode next)
 {
     if (next == eApplicationMode::kEditing) {
-        m_newConfigurations.clear();
         mState->onStartingEditing();
         return;
     }
@@ -249,48 +255,48 @@ void ConfigurationModule::_processSynchronizationEvents(EventData const& data)
     Qv::LogDebug("ConfigurationModule::_processSynchronizationEvents() : Received synchronization event from <%s> for "
                  "%d configurations.\n",
         process.c_str(), static_cast<int>(count));
-    std::map<QvSim::QvSmartInterface<Configuration>, Status> statuses;
+    bool const isFirst = m_heardProcesses.insert(process).second;
     count = std::min<std::uint64_t>(count, data._getRemainingSize() / kRecordSize);
     for (; count > 0; --count) {
         std::uint64_t first = 0;
         std::uint64_t second = 0;
         Status status;
         data >> first >> second >> status.first >> status.second;
-        auto* const configuration = implementationAs<Configuration>(
-            QvSim::QvContentRegistry::getExtension(QvSim::QvContentID::createFromWords(first, second)));
-        if (configuration && mState->isInContent(*configuration)) {
-            statuses[configuration] = status;
+        auto const id = QvSim::QvContentID::createFromWords(first, second);
+        if (isFirst) {
+            m_firstStatuses.emplace_back(id, status);
         }
-    }
-    if (getApplication()->isMaster()) {
-        for (auto const& [configuration, status] : statuses) {
+        auto* const configuration = findConfiguration(id);
+        if (configuration && getApplication()->isMaster()) {
             mStatuses[configuration][process] = status;
         }
     }
-    if (!mState->isEditing()) {
-        followOthers(statuses);
-    }
 }
 
-/// What differs from the file was decided in editing mode, by all. What somebody has asked for and not got says
-/// nothing. The master answers whoever differs: that may be one who comes later.
-void ConfigurationModule::followOthers(std::map<QvSim::QvSmartInterface<Configuration>, Status> const& statuses)
+/// Null when it is not in the content.
+Configuration* ConfigurationModule::findConfiguration(QvSim::QvContentID const& id) const
+{
+    auto* const configuration = implementationAs<Configuration>(QvSim::QvContentRegistry::getExtension(id));
+    return configuration && mState->isInContent(*configuration) ? configuration : nullptr;
+}
+
+/// What differs from the files was decided in editing mode, by all. What somebody has asked for and not got says
+/// nothing.
+void ConfigurationModule::followOthers()
 {
     std::map<QvSim::QvSmartInterface<Configuration>, bool> wanted;
-    for (auto const& [configuration, status] : statuses) {
-        Status const own = statusOf(*configuration);
-        if (status == own) {
-            continue;
-        }
-        mStatusRequested |= getApplication()->isMaster();
+    for (auto const& [id, status] : std::exchange(m_firstStatuses, {})) {
+        Configuration* const configuration = findConfiguration(id);
         auto const entry = m_newConfigurations.find(configuration);
-        if (entry != m_newConfigurations.end() && entry->second == own && status.first == status.second) {
-            m_newConfigurations.erase(entry);
+        if (entry != m_newConfigurations.end() && entry->second == statusOf(*configuration) &&
+            entry->second != status && status.first == status.second) {
             wanted.emplace(configuration, status.second);
         }
     }
-    mStatusRequested |= !wanted.empty();
-    mState->follow(wanted);
+    if (!wanted.empty()) {
+        mStatusRequested = true;
+        mState->follow(wanted);
+    }
 }
 
 std::size_t ConfigurationModule::countSlaves() const

@@ -1,3 +1,4 @@
+#include "../joined/JoinedApplications.h"
 #include "ConfiguredApplication.h"
 #include "JoinedProcess.h"
 #include "Processes.h"
@@ -5,10 +6,12 @@
 #include "extensions/RegisterType.h"
 #include "files/QvObjectSerializer.h"
 #include "monitoring/SystemProcessesMonitor.h"
+#include "state/QvSimulationFileManager.h"
 
 #include <algorithm>
 #include <array>
 #include <csignal>
+#include <map>
 #include <string>
 
 using QvSim::eApplicationMode;
@@ -265,4 +268,86 @@ TEST(ConfiguredProcessesTest, WhoComesWhileTheOthersSimulateHearsWhatIsActive)
         member.runUntil([&] { return isEditing[0].isReached() && isEditing[1].isReached(); });
         isOver.reach();
     });
+}
+
+/// Two come at once, each of which may be the next master. They get the site from the others.
+TEST(ConfiguredProcessesTest, NewcomersHaveTheSameActiveWhateverTheyAreAndWhoeverComesFirst)
+{
+    if (!runsAlone()) {
+        return;
+    }
+    TemporaryFolder const folder;
+    std::string const path = makeSite(folder);
+    enum Role
+    {
+        kBothFollow,
+        kFirstLeads,
+        kLastLeads
+    };
+    std::map<std::string, std::string> const cases{{"Day", "Day "}, {"Night", "Night "}, {"Shift", "Night Shift "}};
+    auto const check = [&](JoinedApplications& processes, std::string const& name, Role role, eApplicationMode mode) {
+        auto const configuration = [&](std::string const& wanted) -> QvContent::Configuration& {
+            return *QvSim::implementationAs<QvContent::Configuration>(
+                processes.application().findExtensionsByName(wanted, true)[0]);
+        };
+        auto const runFrames = [&] {
+            for (int frame = 0; frame < 3; ++frame) {
+                processes.frame();
+            }
+        };
+        auto const activate = [&](bool on) {
+            processes.everywhere([&] {
+                processes.application()._setApplicationMode(eApplicationMode::kEditing);
+                configuration(name).getActivateField() = on;
+            });
+            runFrames();
+            processes.everywhere([&] { processes.application()._setApplicationMode(eApplicationMode::kSimulating); });
+        };
+        auto const expectActive = [&](std::string const& expected) {
+            processes.everywhere([&] {
+                std::string active;
+                for (char const* const known : {"Day", "Night", "Shift"}) {
+                    active += configuration(known).getActivatedField().getValue() ? known + std::string(" ") : "";
+                }
+                EXPECT_EQ(active, expected) << role << static_cast<int>(mode);
+            });
+        };
+        processes.join(0);
+        processes.join(1);
+        processes.in(0, [&] {
+            processes.application().getSimulationFileManager()->loadObject(
+                path, "", QvMath::Matrix44T<double>::kIdentity);
+        });
+        runFrames();
+        activate(true);
+        if (role != kBothFollow) {
+            processes.crash(0);
+        }
+        for (int const newcomer : {2, 3}) {
+            processes.in(newcomer, [&] {
+                bool const leads = role == (newcomer == 2 ? kFirstLeads : kLastLeads);
+                processes.application().setCommunicationModel(
+                    leads ? eCommunicationModel::kMaster : eCommunicationModel::kSlave);
+                processes.application()._setApplicationMode(mode);
+            });
+            processes.join(newcomer);
+        }
+        for (int const newcomer : {2, 3}) {
+            processes.in(newcomer, [&] {
+                processes.application().getApplicationContext().getEventManager()->sendEvent(
+                    QvSim::QvApplication::kNewNetworkApplicationAddedEvent, QvSim::EventData() << 0u);
+            });
+        }
+        runFrames();
+        expectActive(cases.at(name));
+        activate(false);
+        expectActive("");
+    };
+    for (auto const& [name, active] : cases) {
+        for (Role const role : {kBothFollow, kFirstLeads, kLastLeads}) {
+            for (eApplicationMode const mode : {eApplicationMode::kSimulating, eApplicationMode::kEditing}) {
+                JoinedApplications::run(4, [&](JoinedApplications& processes) { check(processes, name, role, mode); });
+            }
+        }
+    }
 }
