@@ -2,12 +2,15 @@
 
 #include "archives/BoostQv.h"
 #include "archives/QvArchive.h"
+#include "archives/SavePointer.h"
+#include "archives/SavedObjects.h"
 
 #include <boost/archive/binary_oarchive_impl.hpp>
 
 #include <cstdint>
 #include <iosfwd>
 #include <string>
+#include <type_traits>
 
 namespace Qv {
 class QvTransform;
@@ -35,12 +38,18 @@ public:
     BinaryOutArchive(std::ostream& stream, unsigned int flags, OptimizationMode mode, unsigned int boostFlags);
     ~BinaryOutArchive() override;
 
+    SavedObjects& getSavedObjects() { return m_savedObjects; }
+
     // What the library asks of an archive; values reach it by operator<< and operator&.
 
     template <class T>
     void save_override(T& value)
     {
-        Base::save_override(value);
+        if constexpr (std::is_pointer_v<T>) {
+            savePointer(*this, value);
+        } else {
+            Base::save_override(value);
+        }
     }
 
     void save_override(boostQv::archive::version_type const& version);
@@ -56,8 +65,9 @@ public:
     void save(double const& value);
     void save(Qv::QvTransform const& transform);
 
-    void save_object(void const* object, boostQv::archive::detail::basic_oserializer const& serializer);
-    void save_pointer(void const* object, boostQv::archive::detail::basic_pointer_oserializer const* serializer);
+    void register_basic_serializer(SavedObjects::Class const& serializer);
+    void save_object(void const* object, SavedObjects::Class const& serializer);
+    void save_pointer(void const* object, SavedObjects::PointerClass const* serializer);
 
     template <class T>
     void save_array(boostQv::serialization::array_wrapper<T> const& array, unsigned int version)
@@ -74,6 +84,7 @@ private:
 
     OptimizationMode m_mode;
     int m_depth = 0;
+    SavedObjects m_savedObjects;
 };
 
 } // namespace QvPersistence

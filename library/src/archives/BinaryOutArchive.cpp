@@ -4,6 +4,7 @@
 #include "LibraryHeader.h"
 #include "NestedObject.h"
 #include "NumbersIn.h"
+#include "SaveObjects.h"
 #include "archives/ArchiveSignatures.h"
 #include "archives/Storable.h"
 
@@ -98,11 +99,16 @@ void BinaryOutArchive::save_array(boost::serialization::array_wrapper<double> co
     }
 }
 
-void BinaryOutArchive::save_object(void const* object, boost::archive::detail::basic_oserializer const& serializer)
+void BinaryOutArchive::register_basic_serializer(SavedObjects::Class const& serializer)
+{
+    m_savedObjects.registerClass(serializer);
+}
+
+void BinaryOutArchive::save_object(void const* object, SavedObjects::Class const& serializer)
 {
     NestedObject const deeper(m_depth);
     if (m_mode == eNormal) {
-        Base::save_object(object, serializer);
+        m_savedObjects.saveObject(*this, object, serializer);
         return;
     }
     std::uint32_t const version = serializer.version();
@@ -136,11 +142,10 @@ void BinaryOutArchive::save(Qv::QvTransform const& transform)
     *this << translation << std::as_const(rotation);
 }
 
-void BinaryOutArchive::save_pointer(
-    void const* object, boost::archive::detail::basic_pointer_oserializer const* serializer)
+void BinaryOutArchive::save_pointer(void const* object, SavedObjects::PointerClass const* serializer)
 {
     if (m_mode == eNormal) {
-        Base::save_pointer(object, serializer);
+        m_savedObjects.savePointer(*this, object, *serializer);
     } else {
         save_null_pointer();
     }

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 #include <sstream>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -53,6 +54,28 @@ TEST(BinaryArchiveTest, PointersNameClassesOnceAndObjectsOnce)
                               number(0, 1) + number(0, 8) + text("red") + number(0, 8);
     std::string const again = number(0, 2) + number(0, 4);
     EXPECT_EQ(toHex(write(0, none, toy, toy)), toHex(Header().bytes() + null + first + again));
+
+    // Readers would make two objects of this one.
+    EXPECT_THROW(write(0, toy, static_cast<Ball const&>(ball)), archive_exception);
+
+    // Each of many is known again.
+    std::vector<Ball> const many(1000);
+    std::ostringstream stream;
+    BinaryOutArchive archive(stream, 0);
+    auto const writeAll = [&] {
+        for (Ball const& one : many) {
+            Toy const* const pointer = &one;
+            archive << pointer;
+        }
+    };
+    writeAll();
+    std::size_t const length = stream.str().size();
+    writeAll();
+    std::string references;
+    for (std::size_t index = 0; index < many.size(); ++index) {
+        references += number(0, 2) + number(index, 4);
+    }
+    EXPECT_EQ(toHex(stream.str().substr(length)), toHex(references));
 }
 
 TEST(BinaryArchiveTest, ArraysAreTheirSizeAndTheirElements)
