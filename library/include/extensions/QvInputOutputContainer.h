@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Qv/DepthGuard.h"
 #include "QvData/Container.h"
 #include "QvData/Field.h"
 #include "QvData/FieldArray.h"
@@ -64,6 +65,24 @@ public:
     void _activate();
     void _deactivate();
 
+    /// Offers the extension to modules by the call, or takes it away from them: `leaving` of those that manage it then
+    /// cease to. The implementation is no longer active before the first of them hears, when no other manages it, and
+    /// active when the last has heard. Several contents may offer an extension, also from inside one another's calls.
+    template <class Call>
+    void _tellModules(std::int32_t leaving, Call const& call)
+    {
+        if (leaving == getManageCount()) {
+            setActive(false);
+        }
+        {
+            DepthGuard const telling(m_tellingDepth);
+            call();
+        }
+        if (m_tellingDepth == 0) {
+            setActive(getManageCount() > 0);
+        }
+    }
+
     QvSim::MissingFields& getMissingFields();
 
     void incrementOutputObserversCount();
@@ -108,6 +127,7 @@ private:
     void leaveSorter();
     void transferConnections() const;
     void tellOutputObserversCount() const;
+    void setActive(bool active);
     void onNameChanged();
     template <class Change>
     void changeTree(Change const& change);
@@ -115,8 +135,13 @@ private:
     QvData::Field<std::string> m_name;
     QvSim::QvExtension* m_owner;
     std::uint32_t m_manageCount = 0;
+    /// As the implementation knows. Whoever manages the extension without being offered it tells that himself.
+    bool m_isActive = false;
+    int m_tellingDepth = 0;
 
 public:
+    /// How many know the extension, and have to hear of its end before it leaves its application: see KnownExtension.
+    int mKnownCount = 0;
     /// The number of output fields with at least one observer. Changed by the two operations above only.
     std::int32_t mOutputIsObserved = 0;
     /// The number of output fields with at least one outgoing connection, kept by the fields themselves.

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <utility>
 
 namespace QvSim {
 
@@ -15,6 +16,14 @@ class Audience
 {
 public:
     using Members = Qv::QvArray<Qv::QvSmartPtr<Member>>;
+
+    Audience() = default;
+
+    explicit Audience(Member* only)
+        : m_oldCount(1)
+    {
+        add(only);
+    }
 
     Members const& getMembers() const { return m_members; }
 
@@ -38,35 +47,54 @@ public:
     bool remove(Member const* member)
     {
         auto const position = static_cast<std::size_t>(std::find(begin(), end(), member) - begin());
+        if (m_walk) {
+            // It may be sent away from its own hook.
+            m_former.push_back(m_members[position]);
+        }
         m_members.erase(m_members.begin() + position);
-        if (position < m_next) {
-            --m_next;
+        for (Walk* walk = m_walk; walk; walk = walk->outer) {
+            walk->next -= position < walk->next;
         }
         bool const isOld = position < m_oldCount;
         m_oldCount -= isOld;
         return isOld;
     }
 
-    /// One call at a time goes through the members.
+    /// Calls all but one, who may be null. The call throws nothing, and may lead to others.
     template <class Call>
-    void callAll(Call const& call)
+    void callAll(void const* exception, Call const& call)
     {
-        for (m_next = 0; m_next < m_oldCount;) {
-            // Its own hook may send it away.
-            Qv::QvSmartPtr<Member> const member = m_members[m_next++];
-            call(*member);
+        Walk walk{0, m_walk};
+        m_walk = &walk;
+        while (walk.next < m_oldCount) {
+            Member* const member = m_members[walk.next++].get();
+            if (member != exception) {
+                call(*member);
+            }
+        }
+        m_walk = walk.outer;
+        if (!m_walk && !m_former.empty()) {
+            Members const former = std::exchange(m_former, Members());
         }
     }
 
 private:
+    struct Walk
+    {
+        /// The position behind the member that is being called.
+        std::size_t next;
+        Walk* outer;
+    };
+
     Qv::QvSmartPtr<Member> const* begin() const { return m_members.begin(); }
 
     Qv::QvSmartPtr<Member> const* end() const { return m_members.end(); }
 
     Members m_members;
     std::size_t m_oldCount = 0;
-    /// The position behind the member that is being called.
-    std::size_t m_next = 0;
+    Walk* m_walk = nullptr;
+    /// They live until nobody is called any more.
+    Members m_former;
 };
 
 } // namespace QvSim

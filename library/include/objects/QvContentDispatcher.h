@@ -7,15 +7,20 @@
 #include "QvPlatform/Mutex.h"
 #include "objects/Audience.h"
 #include "objects/ExtensionList.h"
+#include "objects/KnownExtension.h"
 #include "objects/NumberedList.h"
 #include "objects/QvObject.h"
 
 #include <cstdint>
-#include <exception>
 #include <map>
-#include <optional>
 #include <unordered_map>
 #include <vector>
+
+namespace Qv {
+
+class AllSteps;
+
+} // namespace Qv
 
 namespace QvSim {
 
@@ -23,21 +28,17 @@ class ISimulatorModule;
 class QvSimulatorModule;
 
 /// Keeps the content of one application or one seat, and is the only way by which that reaches the simulator modules.
-/// It holds the extensions given to it with everything below them, follows their children, and offers each to every
-/// module. An ignored extension stays in the content but is kept from the modules, with all that is below it.
+/// Everybody hears of a change before the call that makes it returns, also when a hook makes it. The time in which they
+/// are told one thing about one extension is a *round*; rounds nest. A change to an extension waits only while that, or
+/// something known to be below it, is in a round. When the round has ended, what they know is compared with the tree.
 ///
-/// One thread changes a dispatcher, normally the simulation thread. Modules and listeners hear of a change before the
-/// call that makes it returns.
+/// The content is what was given to the dispatcher, with everything below that. Each extension is offered to every
+/// module. An ignored one stays in the content but is kept from the modules, with all that is below it.
 ///
-/// Their hooks may do everything themselves: add, remove, move and ignore content, here and elsewhere, and bring in or
-/// send away modules and listeners. The tree of objects and the ignore counts change at once. The others hear of it one
-/// change after the other, in the order of asking, when everybody has heard of the one that is going on. They hear
-/// where the extension is by then, not how it got there:
-/// - What left and came back has never been away, and what came and left again was never there.
-/// - What has moved to another object leaves with all that is below it, and comes again.
-/// - Until they have heard that an extension is gone, it stays in the lists of this class, and lives.
-/// - A new module or listener hears of the content when all of this is done. One that is sent away hears at once that
-///   everything has gone, be it that it has heard of its coming or not, and nothing after that.
+/// One thread changes a dispatcher, normally the simulation thread. The hooks of modules and listeners may do anything
+/// themselves: add, remove, move and ignore content, here and elsewhere, and bring in or send away modules and
+/// listeners. A new module or listener hears of the content when the outermost change is done. One that is sent away
+/// hears at once that everything has gone, be it that it has heard of its coming or not, and nothing after that.
 class QvContentDispatcher : public Qv::QvRefCount, public QvObject::Listener
 {
 public:
@@ -97,6 +98,17 @@ public:
     void onExtensionRemoved(QvObject* object, QvExtension* extension) override;
 
 private:
+    /// An extension that comes has a round of its own, and then its children come, one by one. When one leaves, is
+    /// ignored or is offered again, all that is below it is in the same round, and nothing new comes in there.
+    struct Round
+    {
+        QvExtension const* extension;
+        bool spansSubtree;
+        Round* outer;
+        /// What has changed meanwhile.
+        std::vector<Qv::QvSmartPtr<QvExtension>> waiting;
+    };
+
     struct Ignore
     {
         unsigned count = 0;
@@ -106,12 +118,13 @@ private:
         Qv::QvWeakPtr<QvExtension> extension;
     };
 
-    /// What everybody has heard of a listed extension.
+    /// What everybody has heard of an extension, from the round of its coming to the end of that of its leaving.
     struct Known
     {
-        /// In which it came; null for a top-level extension.
-        QvObject const* object;
-        /// In the lists; 0 when it is not in that of the content.
+        KnownExtension extension;
+        /// The object in which it came, or m_top.
+        Known* above;
+        /// In the lists; 0 when it is in none, or not in that of the content.
         std::uint64_t number = 0;
         std::uint64_t contentNumber = 0;
         /// Itself, not only with an extension above it.
@@ -119,65 +132,65 @@ private:
         /// The modules have it.
         bool isOffered = false;
         bool childrenAreContent = false;
+        /// The newcomer has still to hear of it.
+        bool isNews = false;
         /// How many are known to be in it.
         std::uint32_t childCount = 0;
     };
 
     using Extensions = std::vector<QvExtension*>;
 
-    class Telling;
-
     template <class Call>
-    void tellAfter(Call const& call) const;
+    void change(Call const& call) const;
     template <class Call>
-    void attempt(Call const& call) const;
+    void tellInRound(QvExtension const* extension, bool spansSubtree, Call const& call) const;
     void tell(QvExtension* changed) const;
-    void update(QvExtension* extension) const;
-    void updateIgnore(QvExtension* extension, Known& known) const;
-    std::optional<QvObject const*> placeOf(QvExtension const* extension) const;
-    bool isBelowTopLevel(QvExtension const* extension) const;
+    bool hasToWait(QvExtension const* changed, Round const& round) const;
+    bool isKnownWithin(QvExtension const* extension, QvExtension const* top) const;
+    Known* knownOf(QvExtension const* extension) const;
+    Known* placeOf(QvExtension const* extension) const;
     bool isOffered(QvExtension const* extension) const;
-    bool isOpen(QvObject const* object) const;
-    Extensions knownChildren(QvExtension const* extension) const;
-    bool isContentIn(QvObject const* object, QvExtension const* extension) const;
+    Extensions everyKnown() const;
+    std::vector<Known*> childrenOf(Known const& known, bool stored) const;
 
-    void _notifyAdd(QvExtension* extension, QvObject const* place, bool content) const;
-    void _notifyRemove(QvExtension* extension) const;
-    void _notifyIgnore(QvExtension* extension) const;
-    void _notifyUnignore(QvExtension* extension) const;
-    Known& enterLists(QvExtension* extension, QvObject const* place, bool content) const;
-    void leaveLists(QvExtension* extension) const;
+    void _notifyAdd(QvExtension* extension, Known& above) const;
+    void _notifyRemove(Known& known) const;
+    void changeIgnore(Known& known) const;
+    void _notifyIgnore(Known& known) const;
+    void _notifyUnignore(Known& known) const;
+    Known& enterLists(QvExtension* extension, Known& above) const;
+    void leaveLists(Known& known) const;
     void tellListeners(void (Listener::*hook)(QvExtension*), QvExtension* extension) const;
-    void _addExtensionToModules(QvExtension* extension, QvSimulatorModule* newModule) const;
-    void _removeExtensionFromModules(QvExtension* extension, QvSimulatorModule* leavingModule) const;
+    void _addExtensionToModules(QvExtension* extension, Audience<QvSimulatorModule>& modules) const;
+    void _removeExtensionFromModules(QvExtension* extension, Audience<QvSimulatorModule>& modules) const;
 
-    void offerContent(QvSimulatorModule& module) const;
+    void welcomeNewcomers() const;
+    template <class Tell>
+    void welcome(void const* newcomer, Extensions const& content, Tell const& tell) const;
+    void const* strangerTo(QvExtension const* extension) const;
     Extensions collectOffered(bool childrenFirst) const;
-    Extensions collectForLeaving() const;
-    void listContent(Listener& listener) const;
 
-    bool gathersChanges(QvExtension const* extension, QvObject const* object) const;
+    bool gathersChanges(QvExtension const* extension, Known const& above) const;
     void gatherChanges(QvExtension* top, bool gather) const;
 
     // Those who may only look at the content may still ignore extensions and listen.
     mutable Audience<QvSimulatorModule> m_modules;
     mutable ExtensionList<Qv::QvSmartPtr<QvExtension>> m_topLevelExtensions;
     mutable std::unordered_map<QvExtension const*, Known> m_known;
+    /// Has the top-level extensions for children.
+    mutable Known m_top{.extension = KnownExtension(nullptr), .above = nullptr, .isOffered = true};
     mutable NumberedList<QvExtension*> m_allExtensions;
     mutable QvPlatform::Mutex m_lock;
     mutable NumberedList<QvExtension*> m_contentExtensions;
     mutable std::map<QvExtension const*, Ignore> m_ignores;
     mutable Audience<Listener> m_listeners;
 
-    /// Extensions of which not everybody knows where they are, or whether they are ignored.
-    mutable std::vector<Qv::QvSmartPtr<QvExtension>> m_changed;
-    mutable bool m_isTelling = false;
-    /// Of which some have heard, and others have not yet.
-    mutable QvExtension* m_told = nullptr;
-    /// Is being offered or withdrawn. Some modules may manage it, but its implementation is not active: it hears that
-    /// it is once all modules know the extension, and that it is no longer before the first one loses it.
-    mutable QvExtension const* m_inactive = nullptr;
-    mutable std::exception_ptr m_failure;
+    /// The innermost one.
+    mutable Round* m_round = nullptr;
+    /// Of the innermost change, null when there is none: somebody who throws keeps nobody else from hearing.
+    mutable Qv::AllSteps* m_steps = nullptr;
+    /// The module or listener that is hearing of the content for the first time.
+    mutable void const* m_newcomer = nullptr;
 };
 
 } // namespace QvSim

@@ -3,7 +3,6 @@
 #include "Qv/QvString.h"
 #include "QvData/Reference.h"
 #include "extensions/QvExtension.h"
-#include "objects/NotificationRounds.h"
 #include "objects/QvContentReference.h"
 
 #include <cstddef>
@@ -225,6 +224,19 @@ private:
         Qv::QvWeakPtr<QvExtension> former;
     };
 
+    /// The listeners hear that a child comes or goes.
+    struct Round
+    {
+        QvExtension* child;
+        bool comes;
+        Qv::AllSteps& steps;
+        /// Those that go meanwhile are skipped.
+        std::vector<Listener*> listeners;
+        std::size_t next;
+        /// Each is started from inside the one before.
+        Round* outer;
+    };
+
     /// By ordinal. No vector: an object that is destroyed removes its children from the first to the last.
     using Children = std::deque<Child>;
 
@@ -236,8 +248,8 @@ private:
     void removeAllChildren() noexcept;
     bool isFree(QvExtension const* extension) const;
     bool nameNewChild(QvExtension* extension);
-    template <class Notify>
-    void notifyListeners(QvExtension const* child, Qv::AllSteps& steps, Notify const& notify);
+    void tellListeners(QvExtension* child, bool comes, Qv::AllSteps& steps);
+    void finish(Round& round);
     bool isRegistered(Listener const* listener) const;
 
     // QvObjectCloning.cpp
@@ -256,7 +268,7 @@ private:
     Qv::QvString<512> m_definitionFileName;
     QvContentReference m_definition;
     std::vector<Listener*> m_listeners;
-    NotificationRounds m_rounds;
+    Round* m_round = nullptr;
     mutable QvPlatform::Mutex m_listenerLock;
 };
 

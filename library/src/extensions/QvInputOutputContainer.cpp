@@ -185,6 +185,7 @@ std::int32_t QvInputOutputContainer::_incrementManageCount()
 {
     if (m_manageCount++ == 0) {
         changeTree([this] { _setOwnerIsActive(true); });
+        m_isActive = m_isActive || m_tellingDepth == 0;
     }
     return getManageCount();
 }
@@ -193,12 +194,21 @@ std::int32_t QvInputOutputContainer::_decrementManageCount()
 {
     if (--m_manageCount == 0) {
         changeTree([this] { _setOwnerIsActive(false); });
+        m_isActive = m_isActive && m_tellingDepth > 0;
     }
     return getManageCount();
 }
 
+void QvInputOutputContainer::setActive(bool active)
+{
+    if (active != m_isActive) {
+        active ? _activate() : _deactivate();
+    }
+}
+
 void QvInputOutputContainer::_activate()
 {
+    m_isActive = true;
     if (!m_owner) {
         return;
     }
@@ -223,6 +233,7 @@ void QvInputOutputContainer::_activate()
 
 void QvInputOutputContainer::_deactivate()
 {
+    m_isActive = false;
     if (!m_owner) {
         return;
     }

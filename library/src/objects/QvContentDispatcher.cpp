@@ -1,5 +1,6 @@
 #include "objects/QvContentDispatcher.h"
 
+#include "Qv/AllSteps.h"
 #include "Qv/HoldIfOwned.h"
 #include "QvPlatform/Log.h"
 #include "application/QvSimulatorModule.h"
@@ -14,10 +15,9 @@
 #include "state/QvSimulationState.h"
 
 #include <algorithm>
-#include <exception>
+#include <deque>
 #include <iterator>
 #include <mutex>
-#include <unordered_set>
 #include <utility>
 
 namespace QvSim {
@@ -34,23 +34,27 @@ int groupOf(QvExtension const& extension)
     return type == kRoleType ? 2 : type == kConfigurationType ? 1 : 0;
 }
 
-/// Good for a walk with hooks: the dispatcher keeps what leaves an object that it follows until everybody has heard.
-std::vector<QvExtension*> childrenInOrder(QvObject const& object)
+template <class Pointer>
+void putInOrder(std::vector<Pointer>& children)
 {
-    std::vector<QvExtension*> children(object.getExtensionCount());
-    for (std::size_t i = 0; i < children.size(); ++i) {
-        children[i] = object.getExtension(i);
-    }
-    auto const isBefore = [](QvExtension* left, QvExtension* right) { return groupOf(*left) < groupOf(*right); };
+    auto const isBefore = [](auto const& left, auto const& right) { return groupOf(*left) < groupOf(*right); };
     if (!std::is_sorted(children.begin(), children.end(), isBefore)) {
         std::stable_sort(children.begin(), children.end(), isBefore);
     }
-    return children;
 }
 
 bool isContent(QvExtension const* extension)
 {
     return implementationAs<IContent>(extension) != nullptr;
+}
+
+/// Whoever is sent away hears of the end of each, also of what leaves meanwhile.
+template <class Call>
+void forEachHeld(std::vector<QvExtension*> const& extensions, Call const& call)
+{
+    for (std::deque<KnownExtension> held(extensions.begin(), extensions.end()); !held.empty(); held.pop_front()) {
+        call(held.front().get());
+    }
 }
 
 } // namespace
@@ -85,18 +89,21 @@ void QvContentDispatcher::addExtension(QvExtension* extension)
     if (!extension || m_topLevelExtensions.contains(extension) || implementationAs<ISimulatorModule>(extension)) {
         return;
     }
-    if (isBelowTopLevel(extension) && m_known.contains(extension)) {
+    if (_contains(extension) && placeOf(extension)) {
         Qv::LogError("QvContentDispatcher::addExtension: Invalid content. Extension '%s' is already in the content.\n",
             extension->getName().c_str());
     }
-    m_topLevelExtensions.add(extension);
-    tell(extension);
+    // A hook may take it out again. What is dying does not come in.
+    if (Qv::QvSmartPtr<QvExtension> const held(extension); held) {
+        m_topLevelExtensions.add(extension);
+        change([&] { tell(extension); });
+    }
 }
 
 void QvContentDispatcher::removeExtension(QvExtension* extension)
 {
     if (auto const removed = m_topLevelExtensions.take(extension)) {
-        tell(extension);
+        change([&] { tell(extension); });
     }
 }
 
@@ -107,14 +114,22 @@ void QvContentDispatcher::removeAllExtensions()
     }
 }
 
-void QvContentDispatcher::onExtensionAdded(QvObject*, QvExtension* extension)
+void QvContentDispatcher::onExtensionAdded(QvObject* object, QvExtension* extension)
 {
-    tell(extension);
+    if (Known* const above = knownOf(object); above && !above->isOffered) {
+        // What comes into an ignored object is content when something above it is.
+        QvExtension const* content = object;
+        while (content && !isContent(content)) {
+            content = content->getOwner();
+        }
+        above->childrenAreContent = content != nullptr;
+    }
+    change([&] { tell(extension); });
 }
 
 void QvContentDispatcher::onExtensionRemoved(QvObject*, QvExtension* extension)
 {
-    tell(extension);
+    change([&] { tell(extension); });
 }
 
 Qv::QvArray<QvExtension*> const& QvContentDispatcher::getAllExtensions() const
@@ -132,7 +147,8 @@ Qv::QvArray<QvExtension*> const& QvContentDispatcher::getAllContentExtensions() 
 bool QvContentDispatcher::_contains(QvExtension* extension) const
 {
     std::lock_guard const lock(m_lock);
-    return m_known.contains(extension);
+    Known const* const known = knownOf(extension);
+    return known && known->number > 0;
 }
 
 bool QvContentDispatcher::_contains(QvObject* object) const
@@ -145,315 +161,290 @@ void QvContentDispatcher::fillSimulationState(Qv::QvSmartPtr<QvSimulationState> 
     state->add(getAllContentExtensions());
 }
 
-bool QvContentDispatcher::isBelowTopLevel(QvExtension const* extension) const
-{
-    do {
-        extension = extension->getOwner();
-    } while (extension && !m_topLevelExtensions.contains(extension));
-    return extension != nullptr;
-}
-
 // Changes
 
-/// While somebody hears of one change, the next ones wait.
-class QvContentDispatcher::Telling
-{
-public:
-    explicit Telling(QvContentDispatcher const& dispatcher)
-        : m_dispatcher(dispatcher)
-        , m_held(Qv::holdIfOwned(&dispatcher))
-        , m_isOutermost(!std::exchange(dispatcher.m_isTelling, true))
-    {
-    }
-
-    Telling(Telling const&) = delete;
-    Telling& operator=(Telling const&) = delete;
-
-    ~Telling()
-    {
-        if (m_isOutermost) {
-            m_dispatcher.m_isTelling = false;
-            m_dispatcher.m_told = nullptr;
-        }
-    }
-
-    bool isOutermost() const { return m_isOutermost; }
-
-private:
-    QvContentDispatcher const& m_dispatcher;
-    /// A hook may remove the seat that owns the dispatcher.
-    Qv::QvSmartPtr<QvContentDispatcher const> m_held;
-    bool m_isOutermost;
-};
-
-/// Makes the call, and then has everybody hear of all that has changed. Does only the first from inside a hook: whoever
-/// called that does the rest.
+/// Everybody hears, whatever one of them throws: that goes to whoever made the change.
 template <class Call>
-void QvContentDispatcher::tellAfter(Call const& call) const
+void QvContentDispatcher::change(Call const& call) const
 {
-    // What everybody knows to be gone may die at the end, which calls hooks again.
-    std::vector<Qv::QvSmartPtr<QvExtension>> told;
-    Telling const telling(*this);
-    call();
-    if (!telling.isOutermost()) {
-        return;
+    // A hook may remove the seat that owns the dispatcher.
+    auto const self = Qv::holdIfOwned(this);
+    Qv::AllSteps steps;
+    Qv::AllSteps* const outer = std::exchange(m_steps, &steps);
+    steps.run(call);
+    if (!outer) {
+        steps.run([this] { welcomeNewcomers(); });
     }
-    for (std::size_t next = 0;;) {
-        if (next < m_changed.size()) {
-            update(m_changed[next++].get());
-        } else if (auto const module = m_modules.getNextNew()) {
-            offerContent(*module);
-        } else if (auto const listener = m_listeners.getNextNew()) {
-            listContent(*listener);
-        } else {
-            break;
-        }
-    }
-    told.swap(m_changed);
-    if (m_failure) {
-        std::rethrow_exception(std::exchange(m_failure, nullptr));
+    m_steps = outer;
+    steps.finish();
+}
+
+template <class Call>
+void QvContentDispatcher::tellInRound(QvExtension const* extension, bool spansSubtree, Call const& call) const
+{
+    Round round{extension, spansSubtree, m_round, {}};
+    m_round = &round;
+    m_steps->run(call);
+    m_round = round.outer;
+    for (auto& waiting : round.waiting) {
+        Qv::QvSmartPtr<QvExtension> const changed = std::move(waiting);
+        tell(changed.get());
     }
 }
 
-/// Somebody who throws keeps nobody else from hearing: whoever made the change gets the first exception in the end.
-template <class Call>
-void QvContentDispatcher::attempt(Call const& call) const
-{
-    try {
-        call();
-    } catch (...) {
-        if (!m_failure) {
-            m_failure = std::current_exception();
-        }
-    }
-}
-
+/// Compares what everybody knows of the extension with what it has come to, and tells them: at once, unless that has to
+/// wait for a round.
 void QvContentDispatcher::tell(QvExtension* changed) const
 {
-    if (m_isTelling) {
-        m_changed.emplace_back(changed);
-    } else {
-        tellAfter([&] { update(changed); });
-    }
-}
-
-/// Compares what everybody knows of the extension with what it has come to.
-void QvContentDispatcher::update(QvExtension* extension) const
-{
-    auto const known = m_known.find(extension);
-    auto place = placeOf(extension);
-    if (known != m_known.end()) {
-        if (place == known->second.object) {
-            updateIgnore(extension, known->second);
+    for (Round* round = m_round; round; round = round->outer) {
+        if (hasToWait(changed, *round)) {
+            round->waiting.emplace_back(changed);
             return;
         }
-        _notifyRemove(extension);
-        place = placeOf(extension);
     }
-    if (place) {
-        _notifyAdd(extension, *place, isContentIn(*place, extension));
+    Known* const place = placeOf(changed);
+    Known* const known = knownOf(changed);
+    if (!known) {
+        if (place) {
+            _notifyAdd(changed, *place);
+        }
+    } else if (place != known->above) {
+        tellInRound(changed, true, [&] { _notifyRemove(*known); });
+        tell(changed);
+    } else if ((getIgnoreCount(changed) > 0) != known->isIgnored) {
+        tellInRound(changed, true, [&] { changeIgnore(*known); });
     }
 }
 
-void QvContentDispatcher::updateIgnore(QvExtension* extension, Known& known) const
+bool QvContentDispatcher::hasToWait(QvExtension const* changed, Round const& round) const
 {
-    bool const isIgnored = getIgnoreCount(extension) > 0;
-    if (isIgnored == known.isIgnored) {
-        return;
-    }
-    if (isIgnored) {
-        gatherChanges(extension, m_ignores.at(extension).accumulate);
-        if (known.isOffered) {
-            _notifyIgnore(extension);
-        }
-        known.isIgnored = true;
-        attempt([&] { QvContentRegistry::ignoreExtension(extension); });
-    } else {
-        known.isIgnored = false;
-        attempt([&] { QvContentRegistry::unignoreExtension(extension); });
-        if (isOpen(known.object)) {
-            _notifyUnignore(extension);
-        }
-        gatherChanges(extension, gathersChanges(extension, known.object));
-    }
+    // What is new waits with the object that it comes into.
+    QvExtension const* const known = knownOf(changed) ? changed : changed->getOwner();
+    return isKnownWithin(round.extension, changed) ||
+           (round.spansSubtree ? isKnownWithin(known, round.extension) : known == round.extension);
 }
 
-/// The object through which the extension is in the content, null for a top-level extension; nothing when it is not.
-std::optional<QvObject const*> QvContentDispatcher::placeOf(QvExtension const* extension) const
+/// The extension is that one, or known to be below it.
+bool QvContentDispatcher::isKnownWithin(QvExtension const* extension, QvExtension const* top) const
 {
-    if (m_topLevelExtensions.contains(extension)) {
-        return nullptr;
+    Known const* known = knownOf(extension);
+    while (known && known->extension.get() != top) {
+        known = known->above;
     }
-    QvObject const* const owner = extension->getOwner();
-    return owner && m_known.contains(owner) ? std::optional(owner) : std::nullopt;
+    return known != nullptr;
+}
+
+/// Null when nobody has heard of the extension.
+QvContentDispatcher::Known* QvContentDispatcher::knownOf(QvExtension const* extension) const
+{
+    auto const known = m_known.find(extension);
+    return known != m_known.end() ? &known->second : nullptr;
+}
+
+/// Where the extension stands in the content; null when it does not.
+QvContentDispatcher::Known* QvContentDispatcher::placeOf(QvExtension const* extension) const
+{
+    return m_topLevelExtensions.contains(extension) ? &m_top : knownOf(extension->getOwner());
 }
 
 bool QvContentDispatcher::isOffered(QvExtension const* extension) const
 {
-    auto const known = m_known.find(extension);
-    return known != m_known.end() && known->second.isOffered;
+    Known const* const known = knownOf(extension);
+    return known && known->isOffered;
 }
 
-/// The modules are offered what comes into the object, or to the top level for null.
-bool QvContentDispatcher::isOpen(QvObject const* object) const
+/// What is listed, and then what is just coming or leaving.
+QvContentDispatcher::Extensions QvContentDispatcher::everyKnown() const
 {
-    return !object || isOffered(object);
-}
-
-/// The children that everybody knows to be in the extension.
-QvContentDispatcher::Extensions QvContentDispatcher::knownChildren(QvExtension const* extension) const
-{
-    QvObject const* const object = extension->toObject();
-    if (!object) {
-        return {};
+    auto const& listed = getAllExtensions();
+    Extensions extensions(listed.begin(), listed.end());
+    if (extensions.size() < m_known.size()) {
+        for (auto const& [address, known] : m_known) {
+            if (known.number == 0) {
+                extensions.push_back(known.extension.get());
+            }
+        }
     }
-    auto const isKnownHere = [&](QvExtension const* child) {
-        auto const known = m_known.find(child);
-        return known != m_known.end() && known->second.object == object;
-    };
-    Extensions children = childrenInOrder(*object);
-    std::erase_if(children, [&](QvExtension const* child) { return !isKnownHere(child); });
-    if (children.size() < m_known.at(extension).childCount) {
-        // Some have left it, of which this dispatcher has not heard yet. They go with the others.
-        std::unordered_set<QvExtension const*> const present(children.begin(), children.end());
-        for (QvExtension* const listed : getAllExtensions()) {
-            if (isKnownHere(listed) && !present.contains(listed)) {
-                children.push_back(listed);
+    return extensions;
+}
+
+/// The children that everybody knows, in the order in which they come, or in the stored one.
+std::vector<QvContentDispatcher::Known*> QvContentDispatcher::childrenOf(Known const& known, bool stored) const
+{
+    std::vector<Known*> children;
+    if (known.childCount == 0) {
+        return children;
+    }
+    Extensions present;
+    if (&known == &m_top) {
+        std::ranges::transform(
+            m_topLevelExtensions.get(), std::back_inserter(present), &Qv::QvSmartPtr<QvExtension>::get);
+    } else if (QvObject const* const object = known.extension.get()->toObject()) {
+        for (std::size_t i = 0; i < object->getExtensionCount(); ++i) {
+            present.push_back(object->getExtension(i));
+        }
+    }
+    if (!stored) {
+        putInOrder(present);
+    }
+    children.reserve(present.size());
+    for (QvExtension const* const extension : present) {
+        if (Known* const child = knownOf(extension); child && child->above == &known) {
+            children.push_back(child);
+        }
+    }
+    if (children.size() < known.childCount) {
+        // Some have left it, of which not everybody has heard yet.
+        for (auto& [extension, child] : m_known) {
+            if (child.above == &known && placeOf(extension) != &known) {
+                children.push_back(&child);
             }
         }
     }
     return children;
 }
 
-bool QvContentDispatcher::isContentIn(QvObject const* object, QvExtension const* extension) const
-{
-    if (!object) {
-        return isContent(extension);
-    }
-    if (isOpen(object)) {
-        return m_known.at(object).childrenAreContent;
-    }
-    while (object && !isContent(object)) {
-        object = object->getOwner();
-    }
-    return object != nullptr;
-}
+// Coming and leaving, being ignored and offered again
 
-// Passes through an extension and all that is below it. Hooks may move children meanwhile: their own turn comes later.
-
-void QvContentDispatcher::_notifyAdd(QvExtension* extension, QvObject const* place, bool content) const
+void QvContentDispatcher::_notifyAdd(QvExtension* extension, Known& above) const
 {
-    Known& known = enterLists(extension, place, content);
-    if (known.isIgnored) {
-        tellListeners(&Listener::onExtensionIgnored, extension);
-    } else if (isOpen(place)) {
-        known.isOffered = true;
-        _addExtensionToModules(extension, nullptr);
-    }
-    if (QvObject* const object = extension->toObject()) {
-        object->registerListener(const_cast<QvContentDispatcher*>(this));
-        known.childrenAreContent = content;
-        for (QvExtension* const child : childrenInOrder(*object)) {
-            if (placeOf(child) == object && !m_known.contains(child)) {
-                _notifyAdd(child, object, content);
-            }
+    QvObject* const object = extension->toObject();
+    tellInRound(extension, false, [&] {
+        Known& known = enterLists(extension, above);
+        if (known.isIgnored) {
+            m_steps->run([&] { QvContentRegistry::ignoreExtension(extension); });
+            tellListeners(&Listener::onExtensionIgnored, extension);
+        } else if (above.isOffered) {
+            known.isOffered = true;
+            _addExtensionToModules(extension, m_modules);
+        }
+        if (object) {
+            object->registerListener(const_cast<QvContentDispatcher*>(this));
+        }
+    });
+    if (object) {
+        // Hooks may take out those that the walk has still to visit.
+        auto children = holdChildren(*object);
+        putInOrder(children);
+        for (auto& child : children) {
+            tell(child.get());
+            child = nullptr;
         }
     }
 }
 
-void QvContentDispatcher::_notifyRemove(QvExtension* extension) const
+void QvContentDispatcher::_notifyRemove(Known& known) const
 {
-    Known const& known = m_known.at(extension);
+    QvExtension* const extension = known.extension.get();
     if (known.isIgnored) {
-        attempt([&] { QvContentRegistry::unignoreExtension(extension); });
+        m_steps->run([&] { QvContentRegistry::unignoreExtension(extension); });
         tellListeners(&Listener::onExtensionUnignored, extension);
     }
-    for (Extensions children = knownChildren(extension); !children.empty(); children.pop_back()) {
-        _notifyRemove(children.back());
+    for (auto children = childrenOf(known, false); !children.empty(); children.pop_back()) {
+        _notifyRemove(*children.back());
     }
-    bool const wasOffered = known.isOffered;
-    leaveLists(extension);
+    leaveLists(known);
     tellListeners(&Listener::onExtensionRemoved, extension);
     if (QvObject* const object = extension->toObject()) {
         object->unregisterListener(const_cast<QvContentDispatcher*>(this));
     }
-    if (wasOffered) {
-        _removeExtensionFromModules(extension, nullptr);
+    if (known.isOffered) {
+        _removeExtensionFromModules(extension, m_modules);
+    }
+    --known.above->childCount;
+    // It may die with this.
+    std::unique_lock lock(m_lock);
+    auto const forgotten = m_known.extract(extension);
+    lock.unlock();
+}
+
+void QvContentDispatcher::changeIgnore(Known& known) const
+{
+    QvExtension* const extension = known.extension.get();
+    if (known.isIgnored) {
+        known.isIgnored = false;
+        m_steps->run([&] { QvContentRegistry::unignoreExtension(extension); });
+        if (known.above->isOffered) {
+            _notifyUnignore(known);
+        }
+        gatherChanges(extension, gathersChanges(extension, *known.above));
+    } else {
+        gatherChanges(extension, m_ignores.at(extension).accumulate);
+        if (known.isOffered) {
+            _notifyIgnore(known);
+        }
+        known.isIgnored = true;
+        m_steps->run([&] { QvContentRegistry::ignoreExtension(extension); });
     }
 }
 
-void QvContentDispatcher::_notifyIgnore(QvExtension* extension) const
+void QvContentDispatcher::_notifyIgnore(Known& known) const
 {
-    Known& known = m_known.at(extension);
+    QvExtension* const extension = known.extension.get();
     if (known.isIgnored) {
         tellListeners(&Listener::onExtensionUnignored, extension);
     }
-    for (Extensions children = knownChildren(extension); !children.empty(); children.pop_back()) {
-        _notifyIgnore(children.back());
+    for (auto children = childrenOf(known, false); !children.empty(); children.pop_back()) {
+        _notifyIgnore(*children.back());
     }
     tellListeners(&Listener::onExtensionIgnored, extension);
-    if (std::exchange(known.isOffered, false)) {
-        _removeExtensionFromModules(extension, nullptr);
+    if (known.isOffered) {
+        _removeExtensionFromModules(extension, m_modules);
+        known.isOffered = false;
     }
 }
 
-void QvContentDispatcher::_notifyUnignore(QvExtension* extension) const
+void QvContentDispatcher::_notifyUnignore(Known& known) const
 {
-    Known& known = m_known.at(extension);
+    QvExtension* const extension = known.extension.get();
     if (known.isIgnored) {
         tellListeners(&Listener::onExtensionIgnored, extension);
         return;
     }
     known.isOffered = true;
     known.childrenAreContent = true;
-    _addExtensionToModules(extension, nullptr);
+    _addExtensionToModules(extension, m_modules);
     tellListeners(&Listener::onExtensionUnignored, extension);
-    for (QvExtension* const child : knownChildren(extension)) {
-        _notifyUnignore(child);
+    for (Known* const child : childrenOf(known, false)) {
+        // One that has left meanwhile is not offered for the short time until everybody hears of that.
+        if (child->extension.get()->getOwner() == extension) {
+            _notifyUnignore(*child);
+        }
     }
 }
 
-QvContentDispatcher::Known& QvContentDispatcher::enterLists(
-    QvExtension* extension, QvObject const* place, bool content) const
+QvContentDispatcher::Known& QvContentDispatcher::enterLists(QvExtension* extension, Known& above) const
 {
-    tellListeners(&Listener::onExtensionAdded, extension);
-    Known known{place};
-    known.isIgnored = getIgnoreCount(extension) > 0;
     std::unique_lock lock(m_lock);
+    Known& known = m_known.emplace(extension, Known{KnownExtension(extension), &above}).first->second;
+    lock.unlock();
+    ++above.childCount;
+    known.childrenAreContent = &above == &m_top ? isContent(extension) : above.childrenAreContent;
+    tellListeners(&Listener::onExtensionAdded, extension);
+
+    known.isIgnored = getIgnoreCount(extension) > 0;
+    lock.lock();
     known.number = m_allExtensions.add(extension);
-    if (content) {
+    if (known.childrenAreContent) {
         known.contentNumber = m_contentExtensions.add(extension);
     }
-    Known& entered = m_known.emplace(extension, known).first->second;
     lock.unlock();
-    if (place) {
-        ++m_known.at(place).childCount;
-    }
-
-    if (gathersChanges(extension, place)) {
+    if (gathersChanges(extension, above)) {
         extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(true);
     }
-    if (known.isIgnored) {
-        attempt([&] { QvContentRegistry::ignoreExtension(extension); });
-    }
-    return entered;
+    return known;
 }
 
-void QvContentDispatcher::leaveLists(QvExtension* extension) const
+void QvContentDispatcher::leaveLists(Known& known) const
 {
     std::unique_lock lock(m_lock);
-    auto const known = m_known.find(extension);
-    m_allExtensions.take(known->second.number);
-    if (known->second.contentNumber) {
-        m_contentExtensions.take(known->second.contentNumber);
+    m_allExtensions.take(std::exchange(known.number, 0));
+    if (known.contentNumber) {
+        m_contentExtensions.take(known.contentNumber);
     }
-    if (known->second.object) {
-        --m_known.at(known->second.object).childCount;
-    }
-    m_known.erase(known);
     lock.unlock();
 
-    Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
+    Qv::QvInputOutputContainer& fields = *known.extension.get()->getFieldsContainer();
     if (fields._isExtensionAccumulatingNotifications()) {
         fields._setExtensionIsAccumulatingNotifications(false);
     }
@@ -461,51 +452,28 @@ void QvContentDispatcher::leaveLists(QvExtension* extension) const
 
 void QvContentDispatcher::tellListeners(void (Listener::*hook)(QvExtension*), QvExtension* extension) const
 {
-    m_told = extension;
-    m_listeners.callAll([&](Listener& listener) { attempt([&] { (listener.*hook)(extension); }); });
+    m_listeners.callAll(
+        strangerTo(extension), [&](Listener& listener) { m_steps->run([&] { (listener.*hook)(extension); }); });
 }
 
 // Modules
 
-/// To all modules, or to a new one alone.
-void QvContentDispatcher::_addExtensionToModules(QvExtension* extension, QvSimulatorModule* newModule) const
+void QvContentDispatcher::_addExtensionToModules(QvExtension* extension, Audience<QvSimulatorModule>& modules) const
 {
-    Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
-    m_inactive = fields.getManageCount() == 0 ? extension : nullptr;
-    if (newModule) {
-        newModule->addExtension(extension);
-    } else {
-        m_told = extension;
-        m_modules.callAll([&](QvSimulatorModule& module) { module.addExtension(extension); });
-    }
-    if (std::exchange(m_inactive, nullptr) && fields.getManageCount() > 0) {
-        fields._activate();
-    }
+    extension->getFieldsContainer()->_tellModules(0, [&] {
+        modules.callAll(strangerTo(extension), [&](QvSimulatorModule& module) { module.addExtension(extension); });
+    });
 }
 
-/// From all modules, or from one alone that leaves.
-void QvContentDispatcher::_removeExtensionFromModules(QvExtension* extension, QvSimulatorModule* leavingModule) const
+void QvContentDispatcher::_removeExtensionFromModules(
+    QvExtension* extension, Audience<QvSimulatorModule>& modules) const
 {
-    Qv::QvInputOutputContainer& fields = *extension->getFieldsContainer();
-    if (std::int32_t const count = fields.getManageCount(); count > 0 && extension != m_inactive) {
-        auto const& modules = m_modules.getMembers();
-        auto const manages = [&](auto const& module) { return module->hasManagedExtension(extension); };
-        auto const leaving = leavingModule ? static_cast<std::ptrdiff_t>(leavingModule->hasManagedExtension(extension))
-                                           : std::count_if(modules.begin(), modules.end(), manages);
-        if (count == leaving) {
-            if (!leavingModule) {
-                m_inactive = extension;
-            }
-            fields._deactivate();
-        }
-    }
-    if (leavingModule) {
-        leavingModule->removeExtension(extension);
-    } else {
-        m_told = extension;
-        m_modules.callAll([&](QvSimulatorModule& module) { module.removeExtension(extension); });
-        m_inactive = nullptr;
-    }
+    auto const& members = modules.getMembers();
+    auto const managing = std::count_if(
+        members.begin(), members.end(), [&](auto const& module) { return module->hasManagedExtension(extension); });
+    extension->getFieldsContainer()->_tellModules(static_cast<std::int32_t>(managing), [&] {
+        modules.callAll(strangerTo(extension), [&](QvSimulatorModule& module) { module.removeExtension(extension); });
+    });
 }
 
 void QvContentDispatcher::registerModule(QvSmartInterface<ISimulatorModule> const& module)
@@ -513,17 +481,7 @@ void QvContentDispatcher::registerModule(QvSmartInterface<ISimulatorModule> cons
     QvSimulatorModule* const proxy = module ? module->getModuleProxy() : nullptr;
     if (proxy && !m_modules.contains(proxy)) {
         m_modules.add(proxy);
-        tellAfter([] {});
-    }
-}
-
-void QvContentDispatcher::offerContent(QvSimulatorModule& module) const
-{
-    for (QvExtension* const extension : collectOffered(false)) {
-        if (!m_modules.takesPart(&module)) {
-            return;
-        }
-        _addExtensionToModules(extension, &module);
+        change([] {});
     }
 }
 
@@ -533,69 +491,83 @@ void QvContentDispatcher::unRegisterModule(QvSmartInterface<ISimulatorModule> co
     if (!proxy || !m_modules.contains(proxy)) {
         return;
     }
-    Qv::QvSmartPtr<QvSimulatorModule> const leaving(proxy);
-    if (!m_modules.remove(proxy)) {
-        return;
+    Audience<QvSimulatorModule> leaving(proxy);
+    if (m_modules.remove(proxy)) {
+        change([&] {
+            forEachHeld(
+                collectOffered(true), [&](QvExtension* extension) { _removeExtensionFromModules(extension, leaving); });
+        });
     }
-    Extensions const offered = m_isTelling ? collectForLeaving() : collectOffered(true);
-    tellAfter([&] {
-        for (QvExtension* const extension : offered) {
-            _removeExtensionFromModules(extension, proxy);
-        }
-    });
 }
 
 /// What the modules have, in the stored order: the children behind their object, or before it.
 QvContentDispatcher::Extensions QvContentDispatcher::collectOffered(bool childrenFirst) const
 {
     Extensions offered;
-    auto const collect = [&](auto const& self, QvExtension* extension) -> void {
-        if (!isOffered(extension)) {
-            return;
-        }
-        if (!childrenFirst) {
-            offered.push_back(extension);
-        }
-        QvObject const* const object = extension->toObject();
-        for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
-            self(self, object->getExtension(i));
-        }
-        if (childrenFirst) {
-            offered.push_back(extension);
+    auto const collect = [&](auto const& self, Known const& above) -> void {
+        for (Known const* const known : childrenOf(above, true)) {
+            if (!known->isOffered) {
+                continue;
+            }
+            if (!childrenFirst) {
+                offered.push_back(known->extension.get());
+            }
+            self(self, *known);
+            if (childrenFirst) {
+                offered.push_back(known->extension.get());
+            }
         }
     };
-    for (auto const& extension : m_topLevelExtensions.get()) {
-        collect(collect, extension.get());
-    }
-
-    Extensions listed;
-    std::ranges::copy_if(
-        getAllExtensions(), std::back_inserter(listed), [this](auto const* extension) { return isOffered(extension); });
-    if (offered.size() == listed.size()) {
-        return offered;
-    }
-    // Something has left the tree, of which this dispatcher hears after others: the modules still have it.
-    if (childrenFirst) {
-        std::ranges::reverse(listed);
-    }
-    return listed;
+    collect(collect, m_top);
+    return offered;
 }
 
-/// What a module loses that a hook sends away. The tree may be ahead of what it knows, and nobody can say whether it
-/// has heard already of the extension that is being told.
-QvContentDispatcher::Extensions QvContentDispatcher::collectForLeaving() const
+// Newcomers
+
+void QvContentDispatcher::welcomeNewcomers() const
 {
-    Extensions offered;
-    if (m_told) {
-        offered.push_back(m_told);
-    }
-    auto const& all = getAllExtensions();
-    for (std::size_t i = all.size(); i-- > 0;) {
-        if (all[i] != m_told && isOffered(all[i])) {
-            offered.push_back(all[i]);
+    for (;;) {
+        if (auto const module = m_modules.getNextNew()) {
+            Audience<QvSimulatorModule> newcomer(module.get());
+            welcome(module.get(), collectOffered(false), [&](QvExtension* extension) {
+                if (m_modules.takesPart(module.get()) && isOffered(extension)) {
+                    _addExtensionToModules(extension, newcomer);
+                }
+            });
+        } else if (auto const listener = m_listeners.getNextNew()) {
+            welcome(listener.get(), everyKnown(), [&](QvExtension* extension) {
+                if (m_listeners.takesPart(listener.get())) {
+                    listener->onExtensionAdded(extension);
+                }
+            });
+        } else {
+            return;
         }
     }
-    return offered;
+}
+
+/// The content may change meanwhile. The newcomer hears of that with the others, unless it has yet to hear of the
+/// extension at all.
+template <class Tell>
+void QvContentDispatcher::welcome(void const* newcomer, Extensions const& content, Tell const& tell) const
+{
+    for (QvExtension const* const extension : content) {
+        knownOf(extension)->isNews = true;
+    }
+    m_newcomer = newcomer;
+    for (QvExtension* const extension : content) {
+        if (Known* const known = knownOf(extension); known && std::exchange(known->isNews, false)) {
+            tellInRound(extension, false, [&] { tell(extension); });
+        }
+    }
+    m_newcomer = nullptr;
+}
+
+/// Who has not heard of the extension yet, if anybody.
+void const* QvContentDispatcher::strangerTo(QvExtension const* extension) const
+{
+    Known const* const known = m_newcomer ? knownOf(extension) : nullptr;
+    return known && known->isNews ? m_newcomer : nullptr;
 }
 
 // Ignores
@@ -619,8 +591,8 @@ unsigned QvContentDispatcher::ignoreExtension(QvExtension* extension, bool accum
         ignore = {0, accumulate, extension};
     }
     unsigned const count = ++ignore.count;
-    if (count == 1 && m_known.contains(extension)) {
-        tell(extension);
+    if (count == 1 && knownOf(extension)) {
+        change([&] { tell(extension); });
     }
     return count;
 }
@@ -633,20 +605,20 @@ unsigned QvContentDispatcher::unignoreExtension(QvExtension* extension) const
     }
     if (count == 1) {
         m_ignores.erase(extension);
-        if (m_known.contains(extension)) {
-            tell(extension);
+        if (knownOf(extension)) {
+            change([&] { tell(extension); });
         }
     }
     return 0;
 }
 
 /// An extension that comes into an object takes part in the ignore that covers it.
-bool QvContentDispatcher::gathersChanges(QvExtension const* extension, QvObject const* object) const
+bool QvContentDispatcher::gathersChanges(QvExtension const* extension, Known const& above) const
 {
     if (getIgnoreCount(extension) > 0) {
         return m_ignores.at(extension).accumulate;
     }
-    return !isOpen(object) && object->getFieldsContainer()->_isExtensionAccumulatingNotifications();
+    return !above.isOffered && above.extension.get()->getFieldsContainer()->_isExtensionAccumulatingNotifications();
 }
 
 /// Has the fields of an extension and of all below it gather their changes, or stop that. What is ignored itself below
@@ -674,17 +646,7 @@ void QvContentDispatcher::registerListener(Listener* listener) const
 {
     if (listener && !m_listeners.contains(listener)) {
         m_listeners.add(listener);
-        tellAfter([] {});
-    }
-}
-
-void QvContentDispatcher::listContent(Listener& listener) const
-{
-    for (QvExtension* const extension : getAllExtensions()) {
-        if (!m_listeners.takesPart(&listener)) {
-            return;
-        }
-        attempt([&] { listener.onExtensionAdded(extension); });
+        change([] {});
     }
 }
 
@@ -694,18 +656,12 @@ void QvContentDispatcher::unregisterListener(Listener* listener) const
         return;
     }
     Qv::QvSmartPtr<Listener> const leaving(listener);
-    if (!m_listeners.remove(listener)) {
-        return;
+    if (m_listeners.remove(listener)) {
+        change([&] {
+            forEachHeld(everyKnown(),
+                [&](QvExtension* extension) { m_steps->run([&] { listener->onExtensionRemoved(extension); }); });
+        });
     }
-    tellAfter([&] {
-        // It may have heard already of the one that is being told.
-        if (m_told && !m_known.contains(m_told)) {
-            attempt([&] { listener->onExtensionRemoved(m_told); });
-        }
-        for (QvExtension* const extension : getAllExtensions()) {
-            attempt([&] { listener->onExtensionRemoved(extension); });
-        }
-    });
 }
 
 } // namespace QvSim

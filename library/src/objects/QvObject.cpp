@@ -13,6 +13,7 @@
 #include "objects/ExtensionTree.h"
 #include "objects/IAcceptSimulatorModule.h"
 #include "objects/IObject.h"
+#include "objects/KnownExtension.h"
 #include "objects/QvContentDispatcher.h"
 #include "objects/QvContentRegistry.h"
 #include "training/QvQHLInterface.h"
@@ -22,19 +23,6 @@
 
 namespace QvSim {
 namespace {
-
-/// Takes the children before the extension itself.
-void leaveApplication(QvExtension& extension)
-{
-    auto const leave = [](QvExtension* leaving) {
-        leaving->getFieldsContainer()->_setApplicationContext(ApplicationContext());
-    };
-    QvObject const* const object = extension.toObject();
-    for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
-        visitExtensions(object->getExtension(i), leave);
-    }
-    leave(&extension);
-}
 
 /// The children or, when `recursive` is true, all that is below the object.
 template <class Visit>
@@ -254,8 +242,13 @@ void QvObject::_addExtension(QvExtension* extension)
         return;
     }
     ApplicationContext const context = getApplicationContext();
-    visitExtensions(
-        extension, [&](QvExtension* added) { added->getFieldsContainer()->_setApplicationContext(context); });
+    visitExtensions(extension, [&](QvExtension* added) {
+        Qv::QvInputOutputContainer& fields = *added->getFieldsContainer();
+        // Somebody may have to hear first that it has left its application.
+        if (context.isInApplication() || fields.mKnownCount == 0) {
+            fields._setApplicationContext(context);
+        }
+    });
     _addExtensionToList(extension);
 }
 
@@ -294,32 +287,53 @@ bool QvObject::nameNewChild(QvExtension* extension)
     return false;
 }
 
-/// All hear, whatever one of them throws: who misses a removal goes on with an extension that may be gone.
-template <class Notify>
-void QvObject::notifyListeners(QvExtension const* child, Qv::AllSteps& steps, Notify const& notify)
+/// Whoever is called may send the child away at once, or bring it back: the others then first hear the rest of what
+/// came before. So all hear the same in the same order.
+void QvObject::tellListeners(QvExtension* child, bool comes, Qv::AllSteps& steps)
 {
-    // Listeners may register and unregister others, or themselves, meanwhile: those that have gone are skipped.
-    auto const listeners = [&] {
-        std::lock_guard const lock(m_listenerLock);
-        return m_listeners;
-    }();
-    m_rounds.run(child, [&](std::size_t i) {
-        if (i < listeners.size() && isRegistered(listeners[i])) {
-            steps.run([&] { notify(*listeners[i]); });
+    for (Round* round = m_round; round; round = round->outer) {
+        if (round->child == child) {
+            finish(*round);
         }
-        return i < listeners.size();
-    });
+    }
+    Round round{child, comes, steps, {}, 0, m_round};
+    {
+        std::lock_guard const lock(m_listenerLock);
+        round.listeners = m_listeners;
+    }
+    m_round = &round;
+    finish(round);
+    m_round = round.outer;
+}
+
+/// All hear, whatever one of them throws: who misses a removal goes on with an extension that may be gone.
+void QvObject::finish(Round& round)
+{
+    while (round.next < round.listeners.size()) {
+        Listener* const listener = round.listeners[round.next++];
+        if (!isRegistered(listener)) {
+            continue;
+        }
+        round.steps.run([&] {
+            if (!round.comes) {
+                listener->onExtensionRemoved(this, round.child);
+                return;
+            }
+            QvObject* const followed = listener->recursive ? round.child->toObject() : nullptr;
+            listener->onExtensionAdded(this, round.child);
+            if (followed && followed->getOwner() == this && isRegistered(listener)) {
+                followed->registerListener(listener);
+            }
+        });
+    }
 }
 
 void QvObject::_addExtensionToList(QvExtension* extension)
 {
     // The implementation or a listener may take the extension out again, which nobody else need own, or drop this.
-    Qv::QvSmartPtr<QvExtension> const held(extension);
+    KnownExtension const known(extension);
     auto const self = Qv::holdIfOwned(this);
     if (!nameNewChild(extension)) {
-        if (!extension->getOwner()) {
-            leaveApplication(*extension);
-        }
         return;
     }
     {
@@ -327,7 +341,7 @@ void QvObject::_addExtensionToList(QvExtension* extension)
         std::uint64_t const ordinal = takePlace(extension);
         auto const position = std::upper_bound(m_children.begin(), m_children.end(), ordinal,
             [](std::uint64_t newOrdinal, Child const& child) { return newOrdinal < child.ordinal; });
-        m_children.insert(position, Child{ordinal, held});
+        m_children.insert(position, Child{ordinal, extension});
     }
     extension->_setOwner(this);
     Qv::AllSteps steps;
@@ -344,14 +358,7 @@ void QvObject::_addExtensionToList(QvExtension* extension)
     }
     if (place.stay == Stay::kNew) {
         place.stay = Stay::kChild;
-        notifyListeners(extension, steps, [&](Listener& listener) {
-            bool const recursive = listener.recursive;
-            listener.onExtensionAdded(this, extension);
-            if (QvObject* const object = recursive ? extension->toObject() : nullptr;
-                object && extension->getOwner() == this && isRegistered(&listener)) {
-                object->registerListener(&listener);
-            }
-        });
+        tellListeners(extension, true, steps);
     }
     steps.finish();
 }
@@ -382,7 +389,7 @@ void QvObject::remove(QvSmartInterface<IExtension> const& extension)
 
 void QvObject::_removeExtension(QvExtension* extension)
 {
-    Qv::QvSmartPtr<QvExtension> const held(extension);
+    KnownExtension const known(extension);
     auto const self = Qv::holdIfOwned(this);
     auto const place = m_places.find(extension);
     // A hook may ask for the very removal that calls it.
@@ -415,11 +422,7 @@ void QvObject::_removeExtension(QvExtension* extension)
             }
         }
     }
-    notifyListeners(extension, steps, [&](Listener& listener) { listener.onExtensionRemoved(this, extension); });
-    // A listener may have given it a new owner, here or elsewhere.
-    if (!extension->getOwner() && extension->getApplicationContext().isInApplication()) {
-        leaveApplication(*extension);
-    }
+    tellListeners(extension, false, steps);
     steps.finish();
 }
 

@@ -1,10 +1,14 @@
-// Whatever hooks do with the content while they hear of it: in the end everybody knows what a simple model says.
+// Whatever hooks do with the content while they hear of it: everybody hears of that before the call returns, unless it
+// has to do with what is just being told, and knows in the end what a simple model says.
 
+#include "Qv/FlagGuard.h"
 #include "TestContent.h"
+#include "application/ApplicationContext.h"
 #include "application/QvSimulatorModule.h"
 #include "extensions/ISimulatorModule.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/QvSmartInterface.h"
+#include "objects/ExtensionTree.h"
 #include "objects/QvContentDispatcher.h"
 #include "objects/QvContentRegistry.h"
 
@@ -13,6 +17,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <random>
 #include <string>
@@ -24,7 +29,7 @@ using QvSim::QvObject;
 
 namespace {
 
-/// The hall is a top-level extension, or in no content. The others stand in one of the three objects, or outside.
+/// The hall stands in the application, or outside. The others stand in one of the three objects, or outside.
 enum Item
 {
     kHall,
@@ -46,13 +51,16 @@ struct Order
         kMove,
         kIgnore,
         kUnignore,
-        /// The second module is sent away, or comes back.
-        kExchangeModule
+        // The second one of the content is sent away, or comes back.
+        kExchangeModule,
+        kExchangeListener
     };
 
     Kind kind;
     Item item;
     Item place = kOutside;
+    /// That of the application, or that of a seat. A move concerns both.
+    int content = 0;
 };
 
 /// The order with which somebody answers what he hears: that an item comes, or goes.
@@ -66,15 +74,18 @@ struct Answer
 std::string toString(Order const& order)
 {
     std::string const name = kNames[order.item];
+    std::string const content = order.content == 0 ? "" : " for the seat";
     switch (order.kind) {
     case Order::kMove:
         return name + " to " + kNames[order.place];
     case Order::kIgnore:
-        return "ignore " + name;
+        return "ignore " + name + content;
     case Order::kUnignore:
-        return "unignore " + name;
+        return "unignore " + name + content;
+    case Order::kExchangeModule:
+        return "exchange the module" + content;
     default:
-        return "exchange the module";
+        return "exchange the listener" + content;
     }
 }
 
@@ -90,24 +101,28 @@ struct Hearer
     {
         auto const item =
             static_cast<Item>(std::find(kNames.begin(), kNames.end(), extension->getName()) - kNames.begin());
-        isConfused = isConfused || (has[item] == comes && !isLeaving);
+        if (has[item] == comes && !isLeaving) {
+            fault = "somebody hears twice of a coming or a going";
+        } else if (!extension->getApplicationContext().isInApplication()) {
+            fault = "somebody hears of what is not in the application";
+        }
         has[item] = comes;
         for (std::size_t i = 0; i < answers.size(); ++i) {
             if (answers[i].comes == comes && answers[i].item == item) {
                 Order const order = answers[i].order;
                 answers.erase(answers.begin() + i);
-                obey(order);
+                obey(item, order);
                 return;
             }
         }
     }
 
-    std::function<void(Order const&)> obey;
+    std::function<void(Item, Order const&)> obey;
     std::vector<Answer> answers;
     std::array<bool, kItemCount> has{};
     /// Who is sent away may hear in vain that something has gone.
     bool isLeaving = false;
-    bool isConfused = false;
+    std::string fault;
 };
 
 struct Module : QvSim::ISimulatorModule
@@ -141,137 +156,295 @@ struct Listener : QvSim::QvContentDispatcher::Listener
     Hearer hearer;
 };
 
-/// Two modules and a listener hear of the items. A second content, as that of a seat, has the hall as well.
-class World
+struct Content
 {
-public:
-    World()
+    Content()
     {
-        for (int item = kHall; item < kItemCount; ++item) {
-            m_items[item] = item < kPump ? Qv::QvSmartPtr<QvExtension>(TestContent::makeBox(kNames[item]))
-                                         : TestContent::makePump(kNames[item]);
-        }
-        for (auto& module : m_modules) {
+        for (std::size_t i = 0; i < modules.size(); ++i) {
             Qv::QvSmartPtr<QvSim::QvSimulatorModule> const node(new QvSim::QvSimulatorModule);
             new Module(node.get());
-            module = QvSim::QvSmartInterface<Module>(node);
-            m_dispatcher->registerModule(QvSim::QvSmartInterface<QvSim::ISimulatorModule>(node));
-        }
-        m_dispatcher->registerListener(m_listener.get());
-        m_seat->registerListener(m_seatListener.get());
-        for (Hearer* const hearer : hearers()) {
-            hearer->obey = [this](Order const& order) { obey(order); };
-        }
-    }
-
-    std::array<Hearer*, 4> hearers() const
-    {
-        return {&m_modules[0]->hearer, &m_modules[1]->hearer, &m_listener->hearer, &m_seatListener->hearer};
-    }
-
-    void obey(Order const& order)
-    {
-        QvExtension* const extension = m_items[order.item].get();
-        switch (order.kind) {
-        case Order::kMove:
-            move(extension, order.place);
-            break;
-        case Order::kIgnore:
-            m_dispatcher->ignoreExtension(extension, false);
-            break;
-        case Order::kUnignore:
-            m_dispatcher->unignoreExtension(extension);
-            break;
-        case Order::kExchangeModule:
-            exchangeModule();
-        }
-    }
-
-    void endIgnores()
-    {
-        for (auto const& item : m_items) {
-            while (m_dispatcher->unignoreExtension(item.get()) > 0) {
-            }
-        }
-    }
-
-    /// Empty when everybody knows what is so.
-    std::string findFault() const
-    {
-        std::size_t listed = 0;
-        for (int item = kHall; item < kItemCount; ++item) {
-            QvExtension* const extension = m_items[item].get();
-            bool isIgnored = false;
-            QvExtension const* top = nullptr;
-            for (QvExtension const* above = extension; above; above = above->getOwner()) {
-                isIgnored = isIgnored || m_dispatcher->getIgnoreCount(above) > 0;
-                top = above;
-            }
-            bool const isListed = m_hallIsContent && top == m_items[kHall].get();
-            bool const isOffered = isListed && !isIgnored;
-            listed += isListed;
-            if (m_listener->hearer.has[item] != isListed || m_seatListener->hearer.has[item] != isListed) {
-                return std::string("a listener is wrong about the ") + kNames[item];
-            }
-            if (m_modules[0]->hearer.has[item] != isOffered ||
-                m_modules[1]->hearer.has[item] != (isOffered && m_hasSecondModule)) {
-                return std::string("a module is wrong about the ") + kNames[item];
-            }
-            if (extension->getFieldsContainer()->getManageCount() != (isOffered ? 1 + m_hasSecondModule : 0) ||
-                (isListed && QvSim::QvContentRegistry::isIgnored(extension) != isIgnored)) {
-                return std::string("a wrong mark on the ") + kNames[item];
-            }
-        }
-        if (m_dispatcher->getAllExtensions().size() != listed) {
-            return "the list is wrong";
-        }
-        for (Hearer const* const hearer : hearers()) {
-            if (hearer->isConfused) {
-                return "somebody hears twice of a coming or a going";
-            }
-        }
-        return "";
-    }
-
-private:
-    void move(QvExtension* extension, Item place)
-    {
-        if (extension == m_items[kHall].get()) {
-            m_hallIsContent = place != kOutside;
-            for (auto const& dispatcher : {m_seat, m_dispatcher}) {
-                m_hallIsContent ? dispatcher->addExtension(extension) : dispatcher->removeExtension(extension);
-            }
-            return;
-        }
-        if (QvObject* const owner = extension->getOwner()) {
-            owner->remove(extension);
-        }
-        if (place != kOutside) {
-            m_items[place]->toObject()->add(extension);
+            modules[i] = QvSim::QvSmartInterface<Module>(node);
+            dispatcher->registerModule(QvSim::QvSmartInterface<QvSim::ISimulatorModule>(node));
+            listeners[i] = new Listener;
+            dispatcher->registerListener(listeners[i].get());
         }
     }
 
     void exchangeModule()
     {
-        QvSim::QvSmartInterface<QvSim::ISimulatorModule> const module(m_modules[1].getExtension());
-        m_hasSecondModule = !m_hasSecondModule;
-        if (m_hasSecondModule) {
-            m_dispatcher->registerModule(module);
+        QvSim::QvSmartInterface<QvSim::ISimulatorModule> const module(modules[1].getExtension());
+        hasSecondModule = !hasSecondModule;
+        if (hasSecondModule) {
+            dispatcher->registerModule(module);
         } else {
-            m_modules[1]->hearer.isLeaving = true;
-            m_dispatcher->unRegisterModule(module);
-            m_modules[1]->hearer.isLeaving = false;
+            Qv::FlagGuard const leaving(modules[1]->hearer.isLeaving);
+            dispatcher->unRegisterModule(module);
         }
     }
 
+    void exchangeListener()
+    {
+        hasSecondListener = !hasSecondListener;
+        if (hasSecondListener) {
+            dispatcher->registerListener(listeners[1].get());
+        } else {
+            Qv::FlagGuard const leaving(listeners[1]->hearer.isLeaving);
+            dispatcher->unregisterListener(listeners[1].get());
+        }
+    }
+
+    bool isAnybodyLeaving() const { return modules[1]->hearer.isLeaving || listeners[1]->hearer.isLeaving; }
+
+    std::array<QvSim::QvSmartInterface<Module>, 2> modules;
+    std::array<Qv::QvSmartPtr<Listener>, 2> listeners;
+    bool hasSecondModule = true;
+    bool hasSecondListener = true;
+    Qv::QvSmartPtr<QvSim::QvContentDispatcher> dispatcher{new QvSim::QvContentDispatcher};
+};
+
+using Contents = std::array<Content, 2>;
+
+/// Hands what is in the application to both contents.
+struct Root : TestContent::Box
+{
+    Root(QvObject* proxy, Contents& held)
+        : Box(proxy)
+        , contents(held)
+    {
+    }
+
+    bool onExtensionAdded(QvExtension* extension) override
+    {
+        for (Content const& content : contents) {
+            // A hook of the first may have taken it out again.
+            if (extension->getOwner() == getObjectProxy()) {
+                content.dispatcher->addExtension(extension);
+            }
+        }
+        return true;
+    }
+
+    void onExtensionRemoved(QvExtension* extension) override
+    {
+        for (Content const& content : contents) {
+            content.dispatcher->removeExtension(extension);
+        }
+    }
+
+    Contents& contents;
+};
+
+/// Knows whether it is active.
+struct Activity
+{
+    virtual ~Activity() = default;
+
+    bool isActive = false;
+};
+
+template <class Implementation>
+struct Watched : Implementation, Activity
+{
+    using Implementation::Implementation;
+
+    void onActive() override { isActive = true; }
+
+    void onInactive() override { isActive = false; }
+};
+
+class World
+{
+public:
+    World()
+    {
+        auto const data = std::make_shared<QvSim::ApplicationContextData>();
+        data->m_inApplication = true;
+        m_root->getFieldsContainer()->_setApplicationContext(QvSim::ApplicationContext(data));
+        new Root(m_root.get(), m_contents);
+        for (int item = kHall; item < kItemCount; ++item) {
+            if (item < kPump) {
+                Qv::QvSmartPtr<QvObject> const box(new QvObject);
+                new Watched<TestContent::Box>(box.get());
+                m_items[item] = box;
+            } else {
+                m_items[item] = Qv::QvSmartPtr<QvExtension>(new QvExtension);
+                new Watched<TestContent::Pump>(m_items[item].get());
+            }
+            m_items[item]->setName(kNames[item]);
+        }
+        for (Hearer* const hearer : hearers()) {
+            hearer->obey = [this](Item told, Order const& order) {
+                m_isTold[told] = kTold;
+                obey(order);
+            };
+        }
+    }
+
+    /// The modules and listeners of the application's content, and then those of the seat's.
+    std::array<Hearer*, 8> hearers() const
+    {
+        std::array<Hearer*, 8> all;
+        for (std::size_t i = 0; i < all.size(); ++i) {
+            Content const& content = m_contents[i / 4];
+            all[i] = i % 4 < 2 ? &content.modules[i % 2]->hearer : &content.listeners[i % 2]->hearer;
+        }
+        return all;
+    }
+
+    void obey(Order const& order)
+    {
+        if (order.kind == Order::kExchangeModule) {
+            m_contents[order.content].exchangeModule();
+            return;
+        }
+        if (order.kind == Order::kExchangeListener) {
+            m_contents[order.content].exchangeListener();
+            return;
+        }
+        // What has to do with something that is being told may have to wait.
+        auto const wasTold = m_isTold;
+        int const waitingCount = m_waitingCount;
+        m_waitingCount += hasToWait(order);
+        for (int item = kHall; item < kItemCount; ++item) {
+            bool const isAbove =
+                isBelow(order.item, item) || (order.kind == Order::kMove && isBelow(order.place, item));
+            m_isTold[item] = std::max(m_isTold[item], isBelow(item, order.item) ? kTold : isAbove ? kAboveTold : kFree);
+        }
+        carryOut(order);
+        if (waitingCount != m_waitingCount) {
+            return;
+        }
+        for (int item = kHall; item < kItemCount; ++item) {
+            if (m_isTold[item] == kTold && wasTold[item] != kTold && m_fault.empty()) {
+                m_fault = findFault(static_cast<Item>(item), false);
+                m_fault += m_fault.empty() ? "" : " when this returns: " + toString(order);
+            }
+        }
+        m_isTold = wasTold;
+    }
+
+    void endIgnores()
+    {
+        for (auto const& item : m_items) {
+            for (Content const& content : m_contents) {
+                while (content.dispatcher->unignoreExtension(item.get()) > 0) {
+                }
+            }
+        }
+    }
+
+    /// Empty when everybody knows what is so, and has known it in time.
+    std::string findFault()
+    {
+        m_isTold = {};
+        std::size_t listed = 0;
+        for (int item = kHall; item < kItemCount; ++item) {
+            listed += QvSim::isAtOrBelow(m_items[item].get(), m_root.get());
+            if (m_fault.empty()) {
+                m_fault = findFault(static_cast<Item>(item), true);
+            }
+        }
+        for (Hearer const* const hearer : hearers()) {
+            m_fault = m_fault.empty() ? hearer->fault : m_fault;
+        }
+        for (Content const& content : m_contents) {
+            if (content.dispatcher->getAllExtensions().size() != listed && m_fault.empty()) {
+                m_fault = "the list is wrong";
+            }
+        }
+        return m_fault;
+    }
+
+private:
+    enum Told
+    {
+        kFree,
+        /// Something in it, or that was in it, is being told.
+        kAboveTold,
+        kTold
+    };
+
+    /// An item is below itself.
+    bool isBelow(int item, int top) const
+    {
+        return item != kOutside && QvSim::isAtOrBelow(m_items[item].get(), m_items[top].get());
+    }
+
+    bool hasToWait(Order const& order) const
+    {
+        // Who is sent away hears of one after the other.
+        bool waits =
+            m_isTold[order.item] != kFree || m_contents[0].isAnybodyLeaving() || m_contents[1].isAnybodyLeaving();
+        for (int item = kHall; item < kItemCount; ++item) {
+            waits = waits || (m_isTold[item] == kTold && (isBelow(item, order.item) || isBelow(order.place, item)));
+        }
+        return waits;
+    }
+
+    void carryOut(Order const& order)
+    {
+        QvExtension* const extension = m_items[order.item].get();
+        auto const& dispatcher = m_contents[order.content].dispatcher;
+        if (order.kind == Order::kIgnore) {
+            dispatcher->ignoreExtension(extension, false);
+        } else if (order.kind == Order::kUnignore) {
+            dispatcher->unignoreExtension(extension);
+        } else {
+            if (QvObject* const owner = extension->getOwner()) {
+                owner->remove(extension);
+            }
+            if (order.place != kOutside) {
+                (order.item == kHall ? m_root.get() : m_items[order.place]->toObject())->add(extension);
+            }
+        }
+    }
+
+    /// Those that have just come hear at the end only.
+    std::string findFault(Item item, bool atTheEnd) const
+    {
+        QvExtension* const extension = m_items[item].get();
+        bool const isListed = QvSim::isAtOrBelow(extension, m_root.get());
+        int offers = 0;
+        bool isIgnoredAnywhere = false;
+        for (Content const& content : m_contents) {
+            bool isIgnored = false;
+            for (QvExtension const* above = extension; above; above = above->getOwner()) {
+                isIgnored = isIgnored || content.dispatcher->getIgnoreCount(above) > 0;
+            }
+            isIgnoredAnywhere = isIgnoredAnywhere || isIgnored;
+            bool const isOffered = isListed && !isIgnored;
+            offers += isOffered ? 1 + content.hasSecondModule : 0;
+            auto const isWrong = [&](auto const& members, bool isKnown, bool hasSecond) {
+                return members[0]->hearer.has[item] != isKnown ||
+                       (atTheEnd && members[1]->hearer.has[item] != (isKnown && hasSecond));
+            };
+            if (isWrong(content.listeners, isListed, content.hasSecondListener)) {
+                return std::string("a listener is wrong about the ") + kNames[item];
+            }
+            if (isWrong(content.modules, isOffered, content.hasSecondModule)) {
+                return std::string("a module is wrong about the ") + kNames[item];
+            }
+        }
+        if (dynamic_cast<Activity const*>(extension->getIExtension())->isActive != (offers > 0)) {
+            return std::string(offers > 0 ? "not active: the " : "still active: the ") + kNames[item];
+        }
+        if (extension->getApplicationContext().isInApplication() != isListed) {
+            return std::string(isListed ? "not in the application: the " : "still in the application: the ") +
+                   kNames[item];
+        }
+        if (atTheEnd && (extension->getFieldsContainer()->getManageCount() != offers ||
+                            (isListed && QvSim::QvContentRegistry::isIgnored(extension) != isIgnoredAnywhere))) {
+            return std::string("a wrong mark on the ") + kNames[item];
+        }
+        return "";
+    }
+
     std::array<Qv::QvSmartPtr<QvExtension>, kItemCount> m_items;
-    bool m_hallIsContent = false;
-    std::array<QvSim::QvSmartInterface<Module>, 2> m_modules;
-    bool m_hasSecondModule = true;
-    Qv::QvSmartPtr<Listener> m_listener{new Listener};
-    Qv::QvSmartPtr<QvSim::QvContentDispatcher> m_dispatcher{new QvSim::QvContentDispatcher};
-    Qv::QvSmartPtr<Listener> m_seatListener{new Listener};
-    Qv::QvSmartPtr<QvSim::QvContentDispatcher> m_seat{new QvSim::QvContentDispatcher};
+    Contents m_contents;
+    Qv::QvSmartPtr<QvObject> m_root{new QvObject};
+    std::array<Told, kItemCount> m_isTold{};
+    int m_waitingCount = 0;
+    std::string m_fault;
 };
 
 class QvContentDispatcherHooks : public testing::Test
@@ -367,20 +540,21 @@ TEST_F(QvContentDispatcherHooks, AModuleComesAndGoesWhileItsContentHasNotHeardYe
     std::vector<Order> const places{
         {Order::kMove, kHall, kHall}, {Order::kMove, kStore, kHall}, {Order::kMove, kPump, kStore}};
     for (int i = 0; i < 2; ++i) {
-        run(places, {{3, {false, kPump, {Order::kExchangeModule, kPump}}}}, {Order::kMove, kPump, kOutside});
+        run(places, {{6, {false, kPump, {Order::kExchangeModule, kPump}}}}, {Order::kMove, kPump, kOutside});
     }
 }
 
-/// Larger trees and more answers, modules that come and go included. Each repetition (--gtest_repeat) tries others.
+/// Larger trees and more answers, modules and listeners that come and go included. Each repetition (--gtest_repeat)
+/// tries others.
 TEST_F(QvContentDispatcherHooks, RandomCasesEndAsTheTreeIs)
 {
     static std::minstd_rand random;
     auto const pick = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
     auto const pickOrder = [&] {
         constexpr Order::Kind kKinds[] = {Order::kMove, Order::kMove, Order::kMove, Order::kMove, Order::kIgnore,
-            Order::kUnignore, Order::kUnignore, Order::kExchangeModule};
+            Order::kUnignore, Order::kUnignore, Order::kExchangeModule, Order::kExchangeListener};
         constexpr Item kPlaces[] = {kHall, kStore, kBox, kOutside};
-        return Order{kKinds[pick(8)], static_cast<Item>(pick(kItemCount)), kPlaces[pick(4)]};
+        return Order{kKinds[pick(9)], static_cast<Item>(pick(kItemCount)), kPlaces[pick(4)], pick(2)};
     };
     for (int i = 0; i < 2000 && !HasFailure(); ++i) {
         std::vector<Order> places;
@@ -389,7 +563,7 @@ TEST_F(QvContentDispatcherHooks, RandomCasesEndAsTheTreeIs)
         }
         std::vector<std::pair<int, Answer>> answers;
         for (int answer = pick(6); answer > 0; --answer) {
-            answers.push_back({pick(4), {pick(2) == 0, static_cast<Item>(pick(kItemCount)), pickOrder()}});
+            answers.push_back({pick(8), {pick(2) == 0, static_cast<Item>(pick(kItemCount)), pickOrder()}});
         }
         run(places, answers, pickOrder());
     }

@@ -284,12 +284,21 @@ TEST_F(QvContentDispatcherTest, HooksMayChangeTheChildren)
         }
     };
     m_dispatcher->addExtension(m_parent.get());
-    EXPECT_EQ(take(), "+P+P+B+B+A+A+R+R+L+L-B-B");
+    EXPECT_EQ(take(), "+P+P+B+L+L+B-B-B+A+A+R+R");
     std::string listed;
     for (QvExtension const* const extension : m_dispatcher->getAllExtensions()) {
         listed += extension->getName();
     }
-    EXPECT_EQ(listed, "PARL");
+    EXPECT_EQ(listed, "PLAR");
+
+    // What a hook takes out and nobody else owns is gone when that returns.
+    Qv::QvWeakPtr<QvExtension> const former(m_parent->findExtensionByName("L", false));
+    module.onAdded = [&](QvExtension*) {
+        m_parent->remove(former.get());
+        EXPECT_FALSE(former.valid());
+    };
+    add("M", "");
+    EXPECT_EQ(take(), "+M-L-L+M");
 
     // What comes while its object leaves does not enter the content.
     module.onAdded = nullptr;
@@ -299,7 +308,7 @@ TEST_F(QvContentDispatcherTest, HooksMayChangeTheChildren)
         }
     };
     m_dispatcher->removeExtension(m_parent.get());
-    EXPECT_EQ(take(), "-R-R-A-A-L-L-P-P");
+    EXPECT_EQ(take(), "-R-R-A-A-M-M-P-P");
     EXPECT_TRUE(m_dispatcher->getAllExtensions().empty());
 }
 

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Qv/QvSmartPtr.h"
+
+namespace QvSim {
+
+class QvExtension;
+
+/// An extension whose end somebody has to hear of. Until the last one has heard, it lives, and stays in its application
+/// although it may have left its object: whoever hears may need the application's services to let it go.
+class KnownExtension
+{
+public:
+    explicit KnownExtension(QvExtension* extension);
+    KnownExtension(KnownExtension&&) noexcept = default;
+    KnownExtension& operator=(KnownExtension&&) = delete;
+    ~KnownExtension();
+
+    QvExtension* get() const { return m_extension.get(); }
+
+private:
+    Qv::QvSmartPtr<QvExtension> m_extension;
+};
+
+} // namespace QvSim
