@@ -15,6 +15,7 @@
 #include "objects/QvContentID.h"
 #include "stations/IDevice.h"
 
+#include <iosfwd>
 #include <string>
 #include <vector>
 
@@ -36,6 +37,8 @@ public:
 
     void onActive() override;
     void onInactive() override;
+    /// Whoever played here when the file was written does not play now.
+    void onLoaded(std::istream& stream, int version) override;
 
     /// That of the seat's name.
     Qv::QvID getID() const;

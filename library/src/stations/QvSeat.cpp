@@ -2,6 +2,7 @@
 
 #include "ExtensionPointers.h"
 #include "Qv/AllSteps.h"
+#include "application/ApplicationContext.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/TypeUuids.h"
 #include "objects/QvContentDispatcher.h"
@@ -80,6 +81,13 @@ void QvSeat::onActive()
 void QvSeat::onInactive()
 {
     m_modulesObserver.destroy();
+}
+
+void QvSeat::onLoaded(std::istream&, int)
+{
+    if (!getApplicationContext().isInApplication()) {
+        m_activeRole = static_cast<QvExtension*>(nullptr);
+    }
 }
 
 Qv::QvID QvSeat::getID() const

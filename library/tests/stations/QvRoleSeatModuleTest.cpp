@@ -2,9 +2,11 @@
 
 #include "../application/TestApplication.h"
 #include "../objects/TestContent.h"
+#include "TemporaryFolder.h"
 #include "TestStations.h"
 #include "events/EventData.h"
 #include "events/EventManager.h"
+#include "files/QvObjectSerializer.h"
 #include "objects/QvContentRegistry.h"
 #include "stations/ControlInterface.h"
 
@@ -243,6 +245,28 @@ TEST_F(QvRoleSeatModuleTest, ARoleThatLeavesAndComesBackIsOnItsSeatsAgain)
     m_application->add(m_helper);
     EXPECT_EQ(manager().getRole(m_left), m_helper);
     EXPECT_FALSE(manager().getRole(m_right));
+}
+
+TEST_F(QvRoleSeatModuleTest, NobodyPlaysOnASeatThatComesFromAFile)
+{
+    TemporaryFolder const folder;
+    std::string const path = folder.directory().file("station").toNativePath();
+    addAll();
+    {
+        auto const station = TestContent::makeBox("Station");
+        auto const cabin = make<QvSeat>("Cabin");
+        station->add(cabin);
+        m_application->add(station.get());
+        manager().applyRole(m_driver, cabin);
+        runFrames();
+        ASSERT_TRUE(QvObjectSerializer(station.get()).save(path, 0));
+        EXPECT_EQ(cabin->m_activeRole.getValue(), m_driver.getExtension());
+        m_application->remove(station.get());
+    }
+    QvObjectSerializer file;
+    ASSERT_TRUE(file.load(path, 0));
+    QvSmartInterface<QvSeat> const cabin(file.getObject()->getExtension(0));
+    EXPECT_EQ(cabin->m_activeRole.getValue(), nullptr);
 }
 
 TEST_F(QvRoleSeatModuleTest, DevicesAreWithTheFirstSeatThatListsThem)
