@@ -15,6 +15,9 @@ class QvSmartInterface;
 
 /// What a plug-in implements, beside IExtension, for a piece of hardware with which an operator works. The inputs and
 /// outputs of its extension are those of the hardware. Belongs to the simulation thread.
+///
+/// A new device shows the values that the hardware has while nobody touches it, and takes hold of nothing: the library
+/// makes some of its own, to learn these values and to copy devices to other processes.
 class IDevice
 {
 public:
