@@ -10,11 +10,25 @@
 #include "QvData/Reference.h"
 #include "extensions/MissingFields.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <memory>
+#include <set>
 #include <string>
+#include <utility>
 
 namespace QvContent {
+
+class ConnectionData;
+
+/// The records of an array by the extensions at their ends. They keep their places in it while they notify, which is
+/// const.
+struct RecordIndex
+{
+    std::set<std::pair<QvSim::QvExtension const*, ConnectionData const*>> ends;
+    std::size_t recordCount = 0;
+};
 
 /// A connection that is part of content. The record names its two ends by extension and field path, is stored and
 /// loaded like any other field, and owns the live connection that it keeps in step with what it says. While it cannot
@@ -29,6 +43,8 @@ public:
 
     using QvData::Container::operator=;
     bool copyValue(QvData::FieldBase const& source) override;
+    void _notifyChanged(QvData::FieldBase const& source) const override;
+    void _notifyPropertyChangedToParents(QvData::FieldBase const& source) const override;
 
     virtual bool _canCreateConnection(QvData::FieldBase* source, QvData::FieldBase* sink) const;
     /// Why the record has no live connection; 0 when nothing is wrong.
@@ -70,6 +86,11 @@ public:
     /// Checks the live connection against the record and mends it.
     void _onUpdateConnection();
     void _destroy();
+
+    /// The record stays in the index, whether its observers are called or not, until it gets another place or goes.
+    void _enterIndex(std::shared_ptr<RecordIndex> const& index) const;
+
+    bool _isIn(RecordIndex const& index) const { return m_recordIndex.get() == &index; }
 
     template <class Archive>
     void serialize(Archive& archive, unsigned int version);
@@ -116,6 +137,8 @@ private:
     void _onUpdateConnectionProperty();
     void onFieldPropertyChanged(End& end);
 
+    void leaveIndex() const;
+
     QvData::FieldBase* resolve(End& end);
     void refresh(End& end);
     template <class Write>
@@ -143,6 +166,9 @@ private:
     QvData::DelegateConnection m_dataObserver;
     QvData::DelegateConnection m_propertyObserver;
     QvData::DelegateConnection m_errorObserver;
+    mutable std::shared_ptr<RecordIndex> m_recordIndex;
+    /// The extensions under which the index has the record.
+    mutable std::pair<QvSim::QvExtension const*, QvSim::QvExtension const*> m_indexedEnds;
 };
 
 } // namespace QvContent

@@ -3,6 +3,8 @@
 #include "Qv/QvRefCount.h"
 #include "objects/QvObject.h"
 
+#include <memory>
+
 namespace QvData {
 
 class FieldArrayBase;
@@ -10,6 +12,8 @@ class FieldArrayBase;
 } // namespace QvData
 
 namespace QvContent {
+
+struct RecordIndex;
 
 /// Refreshes connection records when extensions that they point to come into an object's hierarchy or leave it. The
 /// Connections extension owns it; object and records outlive it.
@@ -23,9 +27,12 @@ private:
     void onExtensionAdded(QvSim::QvObject* object, QvSim::QvExtension* extension) override;
     void onExtensionRemoved(QvSim::QvObject* object, QvSim::QvExtension* extension) override;
     void _onHierarchyChanged(QvSim::QvObject* object, QvSim::QvExtension* extension, bool added);
+    void updateIndex();
 
     QvSim::QvObject* m_object;
     QvData::FieldArrayBase* m_records;
+    /// Records join it when an extension comes or goes.
+    std::shared_ptr<RecordIndex> m_index;
 };
 
 } // namespace QvContent

@@ -1,8 +1,6 @@
 #pragma once
 
-#include "Qv/AllSteps.h"
 #include "QvData/FieldArray.h"
-#include "QvData/Reference.h"
 
 #include <cstddef>
 
@@ -21,17 +19,13 @@ void disconnectRecords(QvData::FieldArrayBase& records);
 template <class Record, class Fill>
 bool insertRecord(QvData::FieldArray<Record>& records, std::size_t position, Fill const& fill)
 {
+    if (!records.getSizeField().isInRange(static_cast<unsigned int>(records.size() + 1))) {
+        return false;
+    }
     auto* const record = new Record(Qv::QvID(), nullptr);
     fill(*record);
-    QvData::Reference<Record> const inserted(record);
-    Qv::AllSteps steps;
-    steps.run([&] { record->_edit([&] { records.give(record, position); }); });
-    bool const isRefused = inserted && !inserted->getParent();
-    if (isRefused) {
-        delete record;
-    }
-    steps.finish();
-    return !isRefused;
+    record->_edit([&] { records.give(record, position); });
+    return true;
 }
 
 } // namespace QvContent

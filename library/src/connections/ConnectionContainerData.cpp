@@ -28,7 +28,6 @@ ConnectionContainerData::ConnectionContainerData(Qv::QvID const& id, QvData::Con
     : ConnectionData(id, parent)
 {
     // The index has to hear of a new sink also while the extension rests.
-    _setAlwaysCallObservers(m_sinkExtension, true);
     _setAlwaysCallObservers(m_sinkField, true);
 }
 

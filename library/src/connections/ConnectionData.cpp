@@ -131,6 +131,9 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
     , m_mayHaveOldErrors(m_trackedOwner && m_trackedOwner.get()->getErrorCount() > 0)
 {
     m_error->_setDeletable(true);
+    // An index has to hear of other extensions also while that of the record rests.
+    _setAlwaysCallObservers(m_sourceExtension, true);
+    _setAlwaysCallObservers(m_sinkExtension, true);
     m_sourceExtension.enableStrongReference(true);
     m_sinkExtension.enableStrongReference(true);
     m_dataObserver = addObserver([this](FieldBase const& changed) { _onUpdateConnectionData(changed); });
@@ -143,6 +146,7 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
 
 ConnectionData::~ConnectionData()
 {
+    leaveIndex();
     _endError();
     for (End* const end : {&m_source, &m_sink}) {
         end->field.setInvalidNotifier(nullptr);
@@ -153,6 +157,43 @@ ConnectionData::~ConnectionData()
     m_propertyObserver.destroy();
     m_errorObserver.destroy();
     destroyConnection();
+}
+
+// Index
+
+void ConnectionData::_enterIndex(std::shared_ptr<RecordIndex> const& index) const
+{
+    leaveIndex();
+    m_recordIndex = index;
+    m_indexedEnds = {getSourceExtension(), getSinkExtension()};
+    index->ends.emplace(m_indexedEnds.first, this);
+    index->ends.emplace(m_indexedEnds.second, this);
+    ++index->recordCount;
+}
+
+void ConnectionData::leaveIndex() const
+{
+    if (auto const index = std::exchange(m_recordIndex, nullptr)) {
+        index->ends.erase({m_indexedEnds.first, this});
+        index->ends.erase({m_indexedEnds.second, this});
+        --index->recordCount;
+    }
+}
+
+void ConnectionData::_notifyChanged(FieldBase const& source) const
+{
+    if (m_recordIndex && (&source == &m_sourceExtension || &source == &m_sinkExtension)) {
+        _enterIndex(std::shared_ptr(m_recordIndex));
+    }
+    Container::_notifyChanged(source);
+}
+
+void ConnectionData::_notifyPropertyChangedToParents(FieldBase const& source) const
+{
+    if (&source == this) {
+        leaveIndex();
+    }
+    Container::_notifyPropertyChangedToParents(source);
 }
 
 // Ends

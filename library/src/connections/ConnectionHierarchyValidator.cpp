@@ -5,13 +5,14 @@
 #include "connections/ConnectionData.h"
 #include "objects/ExtensionTree.h"
 
-#include <unordered_set>
+#include <map>
 
 namespace QvContent {
 
 ConnectionHierarchyValidator::ConnectionHierarchyValidator(QvSim::QvObject* object, QvData::FieldArrayBase* records)
     : m_object(object)
     , m_records(records)
+    , m_index(std::make_shared<RecordIndex>())
 {
     recursive = true;
     object->registerListener(this);
@@ -32,21 +33,37 @@ void ConnectionHierarchyValidator::onExtensionRemoved(QvSim::QvObject* object, Q
     _onHierarchyChanged(object, extension, false);
 }
 
+/// New records stand behind the others, as a rule.
+void ConnectionHierarchyValidator::updateIndex()
+{
+    for (std::size_t i = m_records->size(); i > 0 && m_index->recordCount < m_records->size(); --i) {
+        auto const& record = static_cast<ConnectionData const&>(m_records->at(i - 1));
+        if (!record._isIn(*m_index)) {
+            record._enterIndex(m_index);
+        }
+    }
+}
+
 void ConnectionHierarchyValidator::_onHierarchyChanged(QvSim::QvObject*, QvSim::QvExtension* extension, bool added)
 {
-    std::unordered_set<QvSim::QvExtension const*> affected;
+    if (m_records->empty()) {
+        return;
+    }
+    updateIndex();
+    // In the order of the array.
+    std::map<std::size_t, QvData::Reference<ConnectionData>> affected;
+    QvSim::visitExtensions(extension, [&](QvSim::QvExtension const* member) {
+        auto entry = m_index->ends.lower_bound({member, nullptr});
+        for (; entry != m_index->ends.end() && entry->first == member; ++entry) {
+            auto* const record = const_cast<ConnectionData*>(entry->second);
+            affected.try_emplace(m_records->indexOf(*record), record);
+        }
+    });
     // A record that connects moves a value, whose observers may end the Connections extension and us with it.
     Qv::QvWeakPtr<ConnectionHierarchyValidator> const self(this);
-    for (std::size_t i = 0; self && i < m_records->size(); ++i) {
-        auto& record = static_cast<ConnectionData&>(m_records->at(i));
-        if (record.valid() == added) {
-            continue;
-        }
-        if (affected.empty()) {
-            QvSim::visitExtensions(extension, [&](QvSim::QvExtension* member) { affected.insert(member); });
-        }
-        if (affected.contains(record.getSourceExtension()) || affected.contains(record.getSinkExtension())) {
-            record._onUpdateConnection();
+    for (auto const& [index, record] : affected) {
+        if (self && record && record->valid() != added) {
+            record->_onUpdateConnection();
         }
     }
 }

@@ -81,6 +81,11 @@ TEST_F(ConnectionContainerTest, ANewRecordIsCompleteWhenOthersHearOfIt)
     EXPECT_TRUE(isConnected(*m_in));
     EXPECT_TRUE(m_connections.destroy(0));
 
+    std::unique_ptr<ConnectionContainerData> taken;
+    hook = [&] { taken.reset(m_connections.getConnections().take(std::size_t(0))); };
+    m_connections.create(m_out.get(), m_in.get(), false);
+    EXPECT_TRUE(taken && taken->getSink() == m_in.get());
+
     hook = [this] { m_out = nullptr; };
     connect();
     EXPECT_FALSE(isConnected(*m_in));
@@ -133,6 +138,25 @@ TEST_F(ConnectionContainerTest, FindsARecordByItsSinkWhateverOthersDoToIt)
         m_connections.destroy(0);
         EXPECT_EQ(m_connections.create(m_out.get(), &third, false), 0u);
         EXPECT_EQ(m_connections.create(m_out.get(), m_in.get(), false), 3u);
+    }
+}
+
+TEST_F(ConnectionContainerTest, ARecordConnectsWhenTheExtensionComesThatItNames)
+{
+    ConnectionContainerData& record = connect();
+    Qv::QvSmartPtr<QvExtension> const late(new QvExtension);
+    Field<int> other("other", 0, late->getInputContainer());
+    // An extension that rests in a simulation calls no observers.
+    for (bool const rests : {false, true}) {
+        SCOPED_TRACE(rests);
+        m_node->getFieldsContainer()->setApplicationModeIsEditing(!rests);
+        record.setSink(&other);
+        EXPECT_FALSE(isConnected(other));
+        m_object->add(late.get());
+        EXPECT_TRUE(isConnected(other));
+        record.setSink(m_in.get());
+        m_object->remove(late.get());
+        EXPECT_TRUE(isConnected(*m_in));
     }
 }
 
