@@ -10,6 +10,7 @@
 #include "monitoring/QvProcessID.h"
 
 #include <map>
+#include <string>
 #include <vector>
 
 namespace QvSim {
@@ -32,7 +33,8 @@ public:
 
     /// Empty until the process monitor has reported.
     std::vector<Monitoring::QvProcessID> getProcesses() const;
-    /// It was alive, and has been missing for a minute: nobody needs to wait for it. One that is busy for less returns.
+    /// Nobody needs to wait for the process any more. It was alive, but has been missing for a minute, or has been
+    /// started again meanwhile; one that is busy for less returns.
     bool hasLost(Monitoring::QvProcessID const& process) const;
 
 private:
@@ -40,6 +42,8 @@ private:
     mutable QvPlatform::Mutex m_mutex;
     /// Since when.
     std::map<Monitoring::QvProcessID, Timer::Time> m_missing;
+    /// Of all that were ever alive; empty for those that can be there several times.
+    std::map<Monitoring::QvProcessID, std::string> m_places;
 };
 
 } // namespace QvSim

@@ -220,8 +220,9 @@ private:
     void confirmAbsence(QvUuid const& requestId);
     void addReport(char const* failure, std::function<void(Listener&)> call);
     void tellListeners();
-    void forgetLostProcesses(AssetInfo& request) const;
+    bool forgetLostProcesses(AssetInfo& request) const;
     std::vector<QvUuid> getOpenRequests() const;
+    void endWithoutLostProcesses();
     void checkOpenRequests();
     void repeatOwnStatus(QvUuid const& requestId);
     void announce(QvObject& object);
@@ -279,6 +280,7 @@ private:
     QvData::DelegateConnection m_dumpObserver;
     bool m_globalStatusesDirty = false;
     Timer::Timer m_statusTimer;
+    Timer::Time m_lastLossCheck;
     std::unique_ptr<LoadedObjectIndex> m_index;
     std::vector<RunningLoad*> m_runningLoads;
     /// Those that failed or were unloaded, until their file is loaded again.

@@ -15,6 +15,13 @@ namespace {
 /// Seconds.
 constexpr double kLongestAbsence = 60.0;
 
+/// A computer runs one process for each node of the setup, and one master.
+std::string findPlace(Monitoring::QvProcessInfo const& process)
+{
+    std::string const role = process.isMaster() ? "the master" : process.getNodeName();
+    return role.empty() ? role : process.getProcessID().getHostName() + ": " + role;
+}
+
 } // namespace
 
 QvSmartInterface<SystemProcessesMonitor> SystemProcessesMonitor::create()
@@ -40,8 +47,9 @@ void SystemProcessesMonitor::onProcessesAliveChanged(std::vector<Monitoring::QvP
     for (auto const& former : m_processes) {
         m_missing.try_emplace(former);
     }
-    for (auto const& present : ids) {
-        m_missing.erase(present);
+    for (auto const& process : processes) {
+        m_missing.erase(process.getProcessID());
+        m_places[process.getProcessID()] = findPlace(process);
     }
     m_processes.swap(ids);
 }
@@ -56,7 +64,13 @@ bool SystemProcessesMonitor::hasLost(Monitoring::QvProcessID const& process) con
 {
     std::lock_guard const lock(m_mutex);
     auto const missing = m_missing.find(process);
-    return missing != m_missing.end() && Timer::Time() - missing->second >= kLongestAbsence;
+    if (missing == m_missing.end()) {
+        return false;
+    }
+    std::string const& place = m_places.at(process);
+    return Timer::Time() - missing->second >= kLongestAbsence ||
+           (!place.empty() && std::any_of(m_processes.begin(), m_processes.end(),
+                                  [&](auto const& living) { return m_places.at(living) == place; }));
 }
 
 } // namespace QvSim

@@ -26,6 +26,8 @@ namespace {
 
 /// Seconds without any news after which the others are asked.
 constexpr double kLongestSilence = 60.0;
+/// Seconds between two looks for processes that are gone.
+constexpr double kLossCheckPeriod = 1.0;
 
 Qv::QvEnum::Register const sLoadingStatuses(
     QvEnumTable::EnumType(&typeid(eLoadingStatus), "QvSimulationFileManager::eLoadingStatus")
@@ -325,6 +327,10 @@ bool QvSimulationFileManagerImpl::_cancelLoading(QvUuid const& requestId)
 void QvSimulationFileManagerImpl::onPostUpdate()
 {
     sendPendingStatuses();
+    if (m_globalStatusesDirty && Timer::Time() - m_lastLossCheck >= kLossCheckPeriod) {
+        m_lastLossCheck = {};
+        endWithoutLostProcesses();
+    }
     if (m_globalStatusesDirty && m_statusTimer.elapsed() >= kLongestSilence) {
         checkOpenRequests();
     }
@@ -341,28 +347,30 @@ std::vector<QvUuid> QvSimulationFileManagerImpl::getOpenRequests() const
     return open;
 }
 
-void QvSimulationFileManagerImpl::forgetLostProcesses(AssetInfo& request) const
+/// Answers whether there were any.
+bool QvSimulationFileManagerImpl::forgetLostProcesses(AssetInfo& request) const
 {
-    if (m_processMonitor) {
-        std::erase_if(
-            request.statusPerProcess, [this](auto const& entry) { return m_processMonitor->hasLost(entry.first); });
+    return m_processMonitor && std::erase_if(request.statusPerProcess,
+                                   [this](auto const& entry) { return m_processMonitor->hasLost(entry.first); }) > 0;
+}
+
+/// The requests for which only these are missing.
+void QvSimulationFileManagerImpl::endWithoutLostProcesses()
+{
+    for (QvUuid const& id : getOpenRequests()) {
+        auto const entry = m_requests.find(id);
+        // A listener may have canceled it and loaded the file again.
+        if (entry != m_requests.end() && forgetLostProcesses(entry->second) &&
+            !entry->second.statusPerProcess.empty()) {
+            AssetInfo const& request = entry->second;
+            _notifyGlobalLoadingStatus(id, request.file, request.objectName,
+                deriveGlobalStatus(request, request.statusPerProcess.begin()->second));
+        }
     }
 }
 
 void QvSimulationFileManagerImpl::checkOpenRequests()
 {
-    for (QvUuid const& id : getOpenRequests()) {
-        auto const entry = m_requests.find(id);
-        if (entry == m_requests.end()) {
-            continue; // A listener has canceled it and loaded the file again.
-        }
-        AssetInfo& request = entry->second;
-        forgetLostProcesses(request);
-        if (!request.statusPerProcess.empty()) {
-            _notifyGlobalLoadingStatus(id, request.file, request.objectName,
-                deriveGlobalStatus(request, request.statusPerProcess.begin()->second));
-        }
-    }
     std::vector<QvUuid> const open = getOpenRequests();
     if (open.empty()) {
         m_globalStatusesDirty = false;

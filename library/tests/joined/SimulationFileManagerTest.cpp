@@ -449,6 +449,30 @@ TEST_F(JoinedFileManagersTest, TheObjectsGoWithTheMasterAndNobodyWaitsForGoodFor
     });
 }
 
+TEST_F(JoinedFileManagersTest, NobodyWaitsForTheFormerLifeOfAProcessThatHasStartedAgain)
+{
+    JoinedApplications::run(4, [&](JoinedApplications& processes) {
+        processes.application()._setNodeName(processes.is(0) ? "" : processes.is(1) ? "Cabin" : "Screen");
+        processes.joinAll(3);
+        Files files(processes);
+        processes.crash(2);
+        processes.in(1, [&] { EXPECT_TRUE(files->loadObject(m_files.truck, "Crane", Matrix::kIdentity)); });
+        processes.frame();
+        processes.frame();
+        processes.in(0, [&] { EXPECT_EQ(files.countOpenRequests(), 1); });
+        processes.clock.advance(5);
+        processes.join(3);
+        processes.in(3, [&] {
+            processes.application().getApplicationContext().getEventManager()->sendEvent(
+                QvApplication::kNewNetworkApplicationAddedEvent, EventData());
+        });
+        processes.clock.advance(1);
+        expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
+        processes.in(0, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
+        expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
+    });
+}
+
 TEST_F(JoinedFileManagersTest, ARequestEndsAlsoWhenEventsWereLost)
 {
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
