@@ -157,7 +157,7 @@ private:
     End m_sink;
     Qv::QvWeakPtr<QvSim::QvExtension> m_trackedOwner;
     /// Among the errors of the tracked owner.
-    QvData::Reference<QvData::FieldBase> m_shownError;
+    std::string m_shownError;
     /// Errors are copied with an extension, and come before the records.
     bool m_mayHaveOldErrors;
     bool m_disabledButValid = false;

@@ -8,7 +8,6 @@
 #include "Qv/QvWeakPtr.h"
 #include "QvData/DataTypes.h"
 #include "QvData/DelegateConnection.h"
-#include "QvPlatform/Mutex.h"
 #include "application/eApplicationMode.h"
 #include "extensions/QvFactoryKey.h"
 #include "objects/QvContentID.h"
@@ -18,7 +17,6 @@
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <string>
 #include <typeinfo>
 #include <utility>
@@ -33,8 +31,6 @@ namespace QvData {
 
 class Container;
 class FieldBase;
-template <class T>
-class Reference;
 
 } // namespace QvData
 
@@ -64,21 +60,6 @@ public:
 
     /// As a position: behind the last field. As a result: no field.
     static constexpr unsigned long kLastIndex = ~0UL;
-
-    /// Keeps other threads from the errors and information texts while it lives.
-    class TextsLock
-    {
-    public:
-        explicit TextsLock(QvExtension const& extension)
-            : m_errors(extension.m_errorLock)
-            , m_infos(extension.m_infoLock)
-        {
-        }
-
-    private:
-        std::lock_guard<QvPlatform::Mutex> m_errors;
-        std::lock_guard<QvPlatform::Mutex> m_infos;
-    };
 
     QvExtension();
     QvExtension(QvExtension const&) = delete;
@@ -180,7 +161,8 @@ public:
     /// Called when a property of a field changes, and with the name field after every renaming.
     QvData::DelegateConnection addPropertyObserver(std::function<void(QvData::FieldBase const&)> observer);
 
-    // QvExtension.cpp: errors and information texts. Any thread may call. Each text stands in its list once.
+    // QvExtension.cpp: errors and information texts. Any thread may call. Each text stands in its list once. The fields
+    // that show the lists, and with them their observers, follow on the thread that the extension belongs to.
 
     void addError(std::string const& text, bool log);
     void removeError(unsigned long index);
@@ -188,9 +170,9 @@ public:
     void removeError(std::string const& text, bool exact);
     void clearErrors();
     void _removeErrorsEndingWith(std::string const& ending);
-    /// Puts an error in the place of one that this has answered before, behind the others when there is none, and
-    /// answers its field. An empty one only takes the other away. Whoever shows thousands finds his own so.
-    QvData::FieldBase* _replaceError(QvData::Reference<QvData::FieldBase> const& error, std::string const& successor);
+    /// Puts an error in the place of another, or behind all when there is no such one. An empty one only takes the
+    /// other away.
+    void _replaceError(std::string const& former, std::string const& error);
     unsigned long getErrorCount() const;
     /// Empty beyond the end. The text may change or go as soon as another thread changes the list.
     std::string const& getError(unsigned long index) const;
@@ -285,8 +267,6 @@ private:
     std::string m_internalData;
     DynamicFields m_dynamicFields;
     bool m_hasRealImplementation = false;
-    mutable QvPlatform::Mutex m_errorLock;
-    mutable QvPlatform::Mutex m_infoLock;
     bool m_restoring = false;
     /// The extension's number in the sorter's graph, which alone uses it.
     std::uint32_t m_sorterNode = ~std::uint32_t();

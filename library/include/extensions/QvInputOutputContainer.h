@@ -3,10 +3,12 @@
 #include "Qv/DepthGuard.h"
 #include "QvData/Container.h"
 #include "QvData/Field.h"
-#include "QvData/FieldArray.h"
 #include "QvData/Reference.h"
+#include "QvPlatform/Mutex.h"
 #include "application/ApplicationContext.h"
+#include "extensions/ExtensionTexts.h"
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -17,7 +19,6 @@ namespace QvSim {
 
 class MissingFields;
 class QvExtension;
-class TextIndex;
 
 } // namespace QvSim
 
@@ -27,7 +28,8 @@ namespace Qv {
 /// extension's life meets its fields: whether observers are called, what waits for the simulation thread, and when the
 /// implementation hears that it is active.
 ///
-/// The extension owns it. It belongs to the thread that owns the extension and has no lock.
+/// The extension owns it. It belongs to the extension's thread: in an application that is the simulation thread,
+/// outside the one that made the extension or took it out of its application. What other threads may use says so.
 class QvInputOutputContainer : public QvData::Container
 {
 public:
@@ -46,7 +48,6 @@ public:
     void _notifyChanged(QvData::FieldBase const& source) const override;
     void _notifyLater(QvData::FieldBase const& field) const override;
 
-    void _setExtensionIsAccumulatingNotifications(bool accumulating);
     void setApplicationModeIsEditing(bool editing);
 
     QvSim::ApplicationContext const& getApplicationContext() const { return m_applicationContext; }
@@ -55,7 +56,7 @@ public:
     void _setApplicationContext(QvSim::ApplicationContext const& context);
 
     /// How many simulator modules manage the extension.
-    std::int32_t getManageCount() const { return static_cast<std::int32_t>(m_manageCount); }
+    std::int32_t getManageCount() const { return m_manageCount.load(std::memory_order_relaxed); }
 
     // Both answer the new count; a negative one is the caller's fault and its to report.
     std::int32_t _incrementManageCount();
@@ -94,16 +95,36 @@ public:
 
     QvData::Field<std::string> const& getNameField() const { return m_name; }
 
-    QvData::FieldArray<QvData::Field<std::string>>& getErrors() { return m_errors; }
+    // The extension's name and isActive(), for any thread.
+    std::string _getNameOnAnyThread() const;
+    bool _isActiveOnAnyThread() const;
 
-    QvData::FieldArray<QvData::Field<std::string>> const& getErrors() const { return m_errors; }
+    // The lists, which any thread may use: whoever has changed one calls _showTexts().
 
-    QvData::FieldArray<QvData::Field<std::string>>& getInformations() { return m_informations; }
+    QvSim::ExtensionTexts& _getErrorTexts() { return m_errors; }
 
-    QvData::FieldArray<QvData::Field<std::string>> const& getInformations() const { return m_informations; }
+    QvSim::ExtensionTexts& _getInformationTexts() { return m_informations; }
 
-    /// Whether the errors or the information texts, whichever is given, have the text. Called under their lock.
-    bool _hasText(QvData::FieldArray<QvData::Field<std::string>>& texts, std::string const& text);
+    /// Has the fields below show the lists: at once on the extension's thread, otherwise as soon as that gets to it.
+    void _showTexts();
+
+    // With what other threads have reported so far.
+
+    QvSim::ExtensionTexts::Fields& getErrors()
+    {
+        m_errors.show();
+        return m_errors.getFields();
+    }
+
+    QvSim::ExtensionTexts::Fields const& getErrors() const { return m_errors.getFields(); }
+
+    QvSim::ExtensionTexts::Fields& getInformations()
+    {
+        m_informations.show();
+        return m_informations.getFields();
+    }
+
+    QvSim::ExtensionTexts::Fields const& getInformations() const { return m_informations.getFields(); }
 
     QvData::Container& getInputs() { return m_inputs; }
 
@@ -129,12 +150,12 @@ private:
     void tellOutputObserversCount() const;
     void setActive(bool active);
     void onNameChanged();
-    template <class Change>
-    void changeTree(Change const& change);
+    bool isOnOwnThread() const;
+    void showTextsLater();
 
     QvData::Field<std::string> m_name;
     QvSim::QvExtension* m_owner;
-    std::uint32_t m_manageCount = 0;
+    std::atomic<std::int32_t> m_manageCount = 0;
     /// As the implementation knows. Whoever manages the extension without being offered it tells that himself.
     bool m_isActive = false;
     int m_tellingDepth = 0;
@@ -148,11 +169,9 @@ public:
     std::int32_t mOutputIsConnected = 0;
 
 private:
-    // Made for long lists only.
-    std::unique_ptr<QvSim::TextIndex> m_errorIndex;
-    std::unique_ptr<QvSim::TextIndex> m_informationIndex;
-    QvData::FieldArray<QvData::Field<std::string>> m_errors;
-    QvData::FieldArray<QvData::Field<std::string>> m_informations;
+    // They hear of changes like observers do.
+    mutable QvSim::ExtensionTexts m_errors;
+    mutable QvSim::ExtensionTexts m_informations;
     QvData::Container m_inputs;
     QvData::Container m_outputs;
     QvData::Container m_parameters;
@@ -167,6 +186,15 @@ private:
     /// Made for the first who misses a field.
     std::unique_ptr<QvSim::MissingFields> m_missingFields;
     std::set<OutputObserverListener*> m_outputObserverListeners;
+
+    /// Held to change what other threads read: the application context and what follows here.
+    mutable QvPlatform::Mutex m_lock;
+    /// The value of the name field.
+    std::string m_sharedName;
+    /// The extension's thread outside an application.
+    std::uint64_t m_thread;
+    /// The extension's thread has been asked to show the texts.
+    std::atomic<bool> m_isShowDue = false;
 };
 
 } // namespace Qv

@@ -692,32 +692,21 @@ void ConnectionData::_endError() noexcept
 void ConnectionData::_removeErrorFromOwner(std::string const& successor)
 {
     QvExtension* const owner = m_trackedOwner.get();
+    // Whoever hears of an error may delete its record, or all that the owner is part of.
+    std::string const former = std::exchange(m_shownError, successor);
     if (!owner || (successor.empty() && owner->getErrorCount() == 0)) {
         return;
     }
-    // Whoever hears of an error may delete its record, or all that the owner is part of.
     auto const hold = Qv::holdIfOwned(owner);
     QvData::NotificationScope const scope(this);
-    std::string const identifier = _getConnectionIdentifier();
-    // Others may have written to the list.
-    bool const mustSearch = m_mayHaveOldErrors || (m_shownError && !m_shownError->toString().ends_with(identifier));
-    // Until all observers have taken it well.
-    m_mayHaveOldErrors = true;
-    if (mustSearch) {
-        m_shownError = static_cast<FieldBase*>(nullptr);
-        owner->_removeErrorsEndingWith(identifier);
-        if (!scope.goesOn()) {
-            return;
-        }
+    Qv::AllSteps steps;
+    if (std::exchange(m_mayHaveOldErrors, false)) {
+        steps.run([&] { owner->_removeErrorsEndingWith(_getConnectionIdentifier()); });
     }
-    FieldBase* const shown = owner->_replaceError(m_shownError, successor);
     if (scope.goesOn()) {
-        m_shownError = shown;
-        m_mayHaveOldErrors = false;
-    } else if (hold && !successor.empty()) {
-        // The record went before its error was complete.
-        hold->_removeErrorsEndingWith(identifier);
+        steps.run([&] { owner->_replaceError(former, successor); });
     }
+    steps.finish();
 }
 
 } // namespace QvContent

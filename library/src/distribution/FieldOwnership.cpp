@@ -149,7 +149,6 @@ void FieldOwnership::_removeFieldsObserver(QvExtension* extension)
         }
     }
     if (!mFieldToOwners.empty()) {
-        QvExtension::TextsLock const lock(*extension);
         forget(*extension->getFieldsContainer());
     }
 }

@@ -419,7 +419,6 @@ void FrameReader::collectValues(DeserializationCache& cache, QvExtension const* 
     }
     std::unordered_map<FieldBase const*, std::size_t> places;
     if (extension) {
-        QvExtension::TextsLock const lock(*extension);
         numberFields(*extension->getFieldsContainer(), places);
     }
     std::ranges::stable_sort(fields, {}, [&](FieldCache const* field) { return places[field->get()]; });

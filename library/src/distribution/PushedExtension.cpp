@@ -150,10 +150,7 @@ PushedExtension PushedExtension::describe(QvExtension& extension)
         DynamicField::of(*extension.getOutputContainer()), DynamicField::of(*extension.getParameterContainer())};
 
     std::ostringstream values(std::ios::out | std::ios::binary);
-    {
-        QvExtension::TextsLock const lock(extension);
-        QvSerializationUtils::serializeFieldTree(*extension.getFieldsContainer(), values, nullptr, nullptr, true);
-    }
+    QvSerializationUtils::serializeFieldTree(*extension.getFieldsContainer(), values, nullptr, nullptr, true);
     pushed.fieldValues = values.str();
     pushed.implementationData = saveImplementation(extension);
 

@@ -202,10 +202,7 @@ void QvContentSerialization::_onExtensionRemoved(QvExtension* extension)
         return;
     }
     m_rules->_onExtensionRemoved(*extension);
-    {
-        QvExtension::TextsLock const lock(*extension);
-        m_context->forgetVectors(*extension->getFieldsContainer());
-    }
+    m_context->forgetVectors(*extension->getFieldsContainer());
     m_statistics->_forgetExtension((*m_context->mExtensionHashMap)[extension]);
     mSlaveDataProducers.take(extension);
     if (m_context->mNetworkConfiguration.getExtension() == extension) {

@@ -44,7 +44,8 @@ MissingFields::Waiter MissingFields::add(std::function<void()> search, Waiters& 
 
 void MissingFields::onChanged(QvData::FieldBase const& changed)
 {
-    bool const isText = &changed == &m_fields.getErrors() || &changed == &m_fields.getInformations();
+    auto const& fields = std::as_const(m_fields);
+    bool const isText = &changed == &fields.getErrors() || &changed == &fields.getInformations();
     if (changed.getType() != QvData::Types::kContainerType || isText) {
         return;
     }

@@ -1,20 +1,14 @@
 #include "extensions/QvExtension.h"
 
-#include "Qv/AllSteps.h"
 #include "QvData/FieldProducers.h"
-#include "QvData/Reference.h"
 #include "QvPlatform/Log.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "objects/QvContentRegistry.h"
 
-#include <mutex>
-
 namespace QvSim {
 namespace {
-
-using Texts = QvData::FieldArray<QvData::Field<std::string>>;
 
 // The field that each of these makes is the last one of the container.
 QvData::FieldBase* appendField(QvData::Container& container, Qv::QvID const& id, QvData::Types::DataTypeEnum type)
@@ -72,55 +66,11 @@ unsigned long removeField(QvData::Container& container, Qv::QvID const& id)
     return position;
 }
 
-/// Answers the field of the text; null when an observer has taken that away at once.
-QvData::FieldBase* setText(Texts& texts, std::size_t index, std::string const& text)
+/// Taking out those that equal the text or, when `exact` is false, contain it.
+void removeTexts(ExtensionTexts& texts, std::string const& text, bool exact)
 {
-    if (index >= texts.size()) {
-        return nullptr;
-    }
-    QvData::Reference<QvData::FieldBase> const item(&texts[index]);
-    texts[index] = text;
-    return item.get();
-}
-
-QvData::FieldBase* appendText(Texts& texts, std::string const& text)
-{
-    // Whoever hears of the new item may fail, which leaves no empty one behind.
-    Qv::AllSteps steps;
-    steps.run([&] { texts.resize(texts.size() + 1); });
-    // He may also have removed others before it. No other one is empty.
-    std::size_t index = texts.size();
-    while (index > 0 && !texts[index - 1].getValue().empty()) {
-        --index;
-    }
-    QvData::FieldBase* const item = index > 0 ? setText(texts, index - 1, text) : nullptr;
-    steps.finish();
-    return item;
-}
-
-template <class Matches>
-void removeTextsIf(Texts& texts, Matches const& matches)
-{
-    Qv::AllSteps steps;
-    for (std::size_t i = texts.size(); i-- > 0;) {
-        // Who hears of a removal may remove others.
-        if (i < texts.size() && matches(texts[i].getValue())) {
-            steps.run([&] { texts.remove(i); });
-        }
-    }
-    steps.finish();
-}
-
-void removeTexts(Texts& texts, std::string const& text, bool exact)
-{
-    removeTextsIf(
-        texts, [&](std::string const& item) { return exact ? item == text : item.find(text) != std::string::npos; });
-}
-
-std::string const& textAt(Texts const& texts, unsigned long index)
-{
-    static std::string const& noText = *new std::string;
-    return index < texts.size() ? texts[index].getValue() : noText;
+    texts.removeIf(
+        [&](std::string const& listed) { return exact ? listed == text : listed.find(text) != std::string::npos; });
 }
 
 } // namespace
@@ -370,83 +320,57 @@ QvData::DelegateConnection QvExtension::addPropertyObserver(std::function<void(Q
 
 void QvExtension::addError(std::string const& text, bool log)
 {
-    if (text.empty()) {
-        return;
-    }
-    {
-        std::lock_guard const lock(m_errorLock);
-        if (m_fields->_hasText(m_fields->getErrors(), text)) {
-            return;
+    if (m_fields->_getErrorTexts().add(text)) {
+        if (log) {
+            Qv::LogWarn("%s: %s\n", m_fields->_getNameOnAnyThread().c_str(), text.c_str());
         }
-        appendText(m_fields->getErrors(), text);
-    }
-    if (log) {
-        Qv::LogWarn("%s: %s\n", getName().c_str(), text.c_str());
+        m_fields->_showTexts();
     }
 }
 
 void QvExtension::removeError(unsigned long index)
 {
-    std::lock_guard const lock(m_errorLock);
-    if (index < m_fields->getErrors().size()) {
-        m_fields->getErrors().remove(index);
-    }
+    m_fields->_getErrorTexts().remove(index);
+    m_fields->_showTexts();
 }
 
 void QvExtension::removeError(std::string const& text, bool exact)
 {
-    std::lock_guard const lock(m_errorLock);
-    removeTexts(m_fields->getErrors(), text, exact);
+    removeTexts(m_fields->_getErrorTexts(), text, exact);
+    m_fields->_showTexts();
 }
 
 void QvExtension::_removeErrorsEndingWith(std::string const& ending)
 {
-    std::lock_guard const lock(m_errorLock);
-    removeTextsIf(m_fields->getErrors(), [&](std::string const& item) { return item.ends_with(ending); });
+    m_fields->_getErrorTexts().removeIf([&](std::string const& text) { return text.ends_with(ending); });
+    m_fields->_showTexts();
 }
 
-QvData::FieldBase* QvExtension::_replaceError(
-    QvData::Reference<QvData::FieldBase> const& error, std::string const& successor)
+void QvExtension::_replaceError(std::string const& former, std::string const& error)
 {
-    std::lock_guard const lock(m_errorLock);
-    Texts& errors = m_fields->getErrors();
-    if (!error) {
-        return successor.empty() ? nullptr : appendText(errors, successor);
-    }
-    std::size_t const index = errors.indexOf(*error);
-    if (successor.empty()) {
-        errors.remove(index);
-        return nullptr;
-    }
-    return setText(errors, index, successor);
+    m_fields->_getErrorTexts().replace(former, error);
+    m_fields->_showTexts();
 }
 
 void QvExtension::clearErrors()
 {
-    std::lock_guard const lock(m_errorLock);
-    m_fields->getErrors().clear();
+    m_fields->_getErrorTexts().clear();
+    m_fields->_showTexts();
 }
 
 unsigned long QvExtension::getErrorCount() const
 {
-    std::lock_guard const lock(m_errorLock);
-    return m_fields->getErrors().size();
+    return m_fields->_getErrorTexts().size();
 }
 
 std::string const& QvExtension::getError(unsigned long index) const
 {
-    std::lock_guard const lock(m_errorLock);
-    return textAt(m_fields->getErrors(), index);
+    return m_fields->_getErrorTexts().at(index);
 }
 
 std::string QvExtension::getError() const
 {
-    std::lock_guard const lock(m_errorLock);
-    std::string report;
-    for (auto const* const item : m_fields->getErrors().items()) {
-        report += m_fields->getNameField().getValue() + ": " + item->getValue() + "\n";
-    }
-    return report;
+    return m_fields->_getErrorTexts().toLines(m_fields->_getNameOnAnyThread() + ": ");
 }
 
 std::string QvExtension::getAllErrors(bool) const
@@ -456,71 +380,55 @@ std::string QvExtension::getAllErrors(bool) const
 
 bool QvExtension::hasError(bool) const
 {
-    return (!hasImplementation() || isActive()) && getErrorCount() > 0;
+    return getErrorCount() > 0 && (!hasImplementation() || m_fields->_isActiveOnAnyThread());
 }
 
 void QvExtension::addInfo(std::string const& text, bool log)
 {
-    if (text.empty()) {
-        return;
-    }
-    {
-        std::lock_guard const lock(m_infoLock);
-        if (m_fields->_hasText(m_fields->getInformations(), text)) {
-            return;
+    if (m_fields->_getInformationTexts().add(text)) {
+        if (log) {
+            Qv::LogInfo("%s: %s\n", m_fields->_getNameOnAnyThread().c_str(), text.c_str());
         }
-        appendText(m_fields->getInformations(), text);
-    }
-    if (log) {
-        Qv::LogInfo("%s: %s\n", getName().c_str(), text.c_str());
+        m_fields->_showTexts();
     }
 }
 
 void QvExtension::removeInfo(unsigned long index)
 {
-    std::lock_guard const lock(m_infoLock);
-    if (index < m_fields->getInformations().size()) {
-        m_fields->getInformations().remove(index);
-    }
+    m_fields->_getInformationTexts().remove(index);
+    m_fields->_showTexts();
 }
 
 void QvExtension::removeInfo(std::string const& text, bool exact)
 {
-    std::lock_guard const lock(m_infoLock);
-    removeTexts(m_fields->getInformations(), text, exact);
+    removeTexts(m_fields->_getInformationTexts(), text, exact);
+    m_fields->_showTexts();
 }
 
 void QvExtension::clearInfos()
 {
-    std::lock_guard const lock(m_infoLock);
-    m_fields->getInformations().clear();
+    m_fields->_getInformationTexts().clear();
+    m_fields->_showTexts();
 }
 
 unsigned long QvExtension::getInfoCount() const
 {
-    std::lock_guard const lock(m_infoLock);
-    return m_fields->getInformations().size();
+    return m_fields->_getInformationTexts().size();
 }
 
 std::string const& QvExtension::getInfo(unsigned long index) const
 {
-    std::lock_guard const lock(m_infoLock);
-    return textAt(m_fields->getInformations(), index);
+    return m_fields->_getInformationTexts().at(index);
 }
 
 std::string QvExtension::getAllInfos(bool) const
 {
-    std::lock_guard const lock(m_infoLock);
-    std::string report;
-    for (auto const* const item : m_fields->getInformations().items()) {
-        report += item->getValue() + "\n";
-    }
-    return report;
+    return m_fields->_getInformationTexts().toLines({});
 }
 
 bool QvExtension::hasInfo(bool) const
 {
-    return (!hasImplementation() || isActive()) && getInfoCount() > 0;
+    return getInfoCount() > 0 && (!hasImplementation() || m_fields->_isActiveOnAnyThread());
 }
 
 // Application

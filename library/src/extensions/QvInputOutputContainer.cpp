@@ -1,10 +1,11 @@
 #include "extensions/QvInputOutputContainer.h"
 
+#include "Qv/AllSteps.h"
 #include "Qv/ForEachRemaining.h"
 #include "Qv/QvConnectionBase.h"
 #include "QvData/NotificationScope.h"
 #include "QvPlatform/Log.h"
-#include "TextIndex.h"
+#include "QvPlatform/QvThread.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/MissingFields.h"
@@ -12,8 +13,7 @@
 #include "objects/QvObject.h"
 #include "objects/QvRestrictedCharacters.h"
 
-#include <algorithm>
-#include <optional>
+#include <mutex>
 #include <utility>
 
 namespace Qv {
@@ -32,6 +32,7 @@ QvInputOutputContainer::QvInputOutputContainer(QvExtension* owner)
     , m_inputs("Inputs", this, QvData::Types::kInput)
     , m_outputs("Outputs", this, QvData::Types::kOutput)
     , m_parameters("Parameters", this, QvData::Types::kParameter)
+    , m_thread(QvThreadGetID())
 {
     QvSim::QvObject::setInstanceData(m_name);
     _setAlwaysCallObservers(m_name, true);
@@ -43,8 +44,6 @@ QvInputOutputContainer::~QvInputOutputContainer()
     // Fields that leave the tree from now on must not be remembered.
     _setExtensionIsAccumulatingNotifications(false);
     leaveSorter();
-    m_errorIndex = nullptr;
-    m_informationIndex = nullptr;
 }
 
 QvExtension* QvInputOutputContainer::getOwnerExtension() const
@@ -80,38 +79,40 @@ void QvInputOutputContainer::onNameChanged()
             m_name.setValue(name);
         }
     }
+    {
+        std::lock_guard const lock(m_lock);
+        m_sharedName = m_name.getValue();
+    }
     _notifyPropertyChangedToParents(m_name);
+}
+
+std::string QvInputOutputContainer::_getNameOnAnyThread() const
+{
+    {
+        std::lock_guard const lock(m_lock);
+        if (!m_sharedName.empty() || !m_owner || !isOnOwnThread()) {
+            return m_sharedName;
+        }
+    }
+    // Nobody has named the extension yet.
+    return m_owner->getName();
 }
 
 // Changes
 
 void QvInputOutputContainer::_notifyChanged(FieldBase const& source) const
 {
-    // Another thread may be making the index: only changes of the list itself, which come under its lock, look at it.
-    if ((&source == &m_errors || source.getParent() == &m_errors) && m_errorIndex) {
-        m_errorIndex->onChanged(source);
-    } else if ((&source == &m_informations || source.getParent() == &m_informations) && m_informationIndex) {
-        m_informationIndex->onChanged(source);
+    // The lists follow what somebody writes to their fields.
+    if (m_errors.hasField(source)) {
+        m_errors.onFieldChanged(source);
+    } else if (m_informations.hasField(source)) {
+        m_informations.onFieldChanged(source);
     }
     QvData::NotificationScope const scope(this, &source);
     Container::_notifyChanged(source);
     if (scope.goesOn() && _isExtensionAccumulatingNotifications()) {
         addPending(m_pendingActivation, source);
     }
-}
-
-bool QvInputOutputContainer::_hasText(QvData::FieldArray<QvData::Field<std::string>>& texts, std::string const& text)
-{
-    constexpr std::size_t kFewTexts = 32;
-    if (texts.size() <= kFewTexts) {
-        auto const& items = texts.items();
-        return std::any_of(items.begin(), items.end(), [&](auto const* item) { return item->getValue() == text; });
-    }
-    auto& index = &texts == &m_errors ? m_errorIndex : m_informationIndex;
-    if (!index) {
-        index = std::make_unique<QvSim::TextIndex>(texts);
-    }
-    return index->contains(text);
 }
 
 void QvInputOutputContainer::_notifyLater(FieldBase const& field) const
@@ -168,23 +169,63 @@ bool QvInputOutputContainer::callsObservers() const
     return m_isEditing || getManageCount() > 0;
 }
 
+// Errors and information texts
+
+bool QvInputOutputContainer::isOnOwnThread() const
+{
+    std::lock_guard const lock(m_lock);
+    bool const isInApplication = m_applicationContext.isInApplication();
+    return QvThreadGetID() == (isInApplication ? m_applicationContext.getSimulationThreadID() : m_thread);
+}
+
+void QvInputOutputContainer::_showTexts()
+{
+    if (!isOnOwnThread()) {
+        showTextsLater();
+        return;
+    }
+    QvData::NotificationScope const scope(this);
+    AllSteps steps;
+    steps.run([&] { m_errors.show(); });
+    if (scope.goesOn()) {
+        steps.run([&] { m_informations.show(); });
+    }
+    steps.finish();
+}
+
+/// Outside an application nothing happens: the extension's thread shows them with its own next change, or when the
+/// extension joins one.
+void QvInputOutputContainer::showTextsLater()
+{
+    std::unique_lock lock(m_lock);
+    QvSim::ApplicationContext const context = m_applicationContext;
+    lock.unlock();
+    if (!context.isInApplication() || m_isShowDue.exchange(true)) {
+        return;
+    }
+    context.executeLater([extension = QvWeakPtr<QvExtension>(m_owner)] {
+        QvSmartPtr<QvExtension> const held = extension.lock();
+        QvInputOutputContainer* const fields = held ? held->getFieldsContainer() : nullptr;
+        // An application that has just ended calls this on any thread.
+        if (fields && fields->isOnOwnThread()) {
+            fields->m_isShowDue = false;
+            fields->_showTexts();
+        }
+    });
+}
+
 // Activity
 
-/// What concerns all fields reaches the errors and information texts too, which other threads may be changing.
-template <class Change>
-void QvInputOutputContainer::changeTree(Change const& change)
+bool QvInputOutputContainer::_isActiveOnAnyThread() const
 {
-    std::optional<QvExtension::TextsLock> lock;
-    if (m_owner) {
-        lock.emplace(*m_owner);
-    }
-    change();
+    std::lock_guard const lock(m_lock);
+    return !m_applicationContext.isInApplication() || getManageCount() > 0;
 }
 
 std::int32_t QvInputOutputContainer::_incrementManageCount()
 {
     if (m_manageCount++ == 0) {
-        changeTree([this] { _setOwnerIsActive(true); });
+        _setOwnerIsActive(true);
         m_isActive = m_isActive || m_tellingDepth == 0;
     }
     return getManageCount();
@@ -193,7 +234,7 @@ std::int32_t QvInputOutputContainer::_incrementManageCount()
 std::int32_t QvInputOutputContainer::_decrementManageCount()
 {
     if (--m_manageCount == 0) {
-        changeTree([this] { _setOwnerIsActive(false); });
+        _setOwnerIsActive(false);
         m_isActive = m_isActive && m_tellingDepth > 0;
     }
     return getManageCount();
@@ -254,25 +295,29 @@ void QvInputOutputContainer::transferConnections() const
 
 void QvInputOutputContainer::setApplicationModeIsEditing(bool editing)
 {
-    changeTree([=, this] { _setApplicationModeIsEditing(editing); });
+    _setApplicationModeIsEditing(editing);
     m_isEditing = editing;
     reportNewFields();
-}
-
-void QvInputOutputContainer::_setExtensionIsAccumulatingNotifications(bool accumulating)
-{
-    changeTree([=, this] { Container::_setExtensionIsAccumulatingNotifications(accumulating); });
 }
 
 void QvInputOutputContainer::_setApplicationContext(QvSim::ApplicationContext const& context)
 {
     leaveSorter();
-    m_applicationContext = context;
+    {
+        std::lock_guard const lock(m_lock);
+        m_applicationContext = context;
+        m_thread = QvThreadGetID();
+    }
     if (m_applicationContext.isInApplication()) {
         QvSim::QvExtensionSorter::instance().addExtension(m_owner);
         m_inSorter = true;
     }
     setApplicationModeIsEditing(context.getApplicationMode() == QvSim::eApplicationMode::kEditing);
+    // Who was to show the texts belongs to the former application.
+    m_isShowDue = false;
+    if (m_errors.isOutdated() || m_informations.isOutdated()) {
+        showTextsLater();
+    }
 }
 
 void QvInputOutputContainer::leaveSorter()

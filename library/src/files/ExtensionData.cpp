@@ -80,8 +80,7 @@ bool isTemporary(FieldBase const& field)
     return field.hasInternal() && field.getInternal()->isTemporary();
 }
 
-/// Without what no file keeps: the fields of live connections, and the errors and information texts, which other
-/// threads may be changing.
+/// Without what no file keeps: the fields of live connections, and the errors and information texts.
 std::unique_ptr<Container> clonePersistentFields(Qv::QvInputOutputContainer const& fields)
 {
     auto copy = std::make_unique<Container>(fields.getID(), nullptr);

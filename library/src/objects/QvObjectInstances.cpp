@@ -22,7 +22,6 @@
 #include "training/QvQHLInterface.h"
 
 #include <algorithm>
-#include <optional>
 #include <unordered_set>
 #include <utility>
 
@@ -320,19 +319,6 @@ void copyFieldValue(FieldBase const& source, FieldBase& target, CloneMap const& 
     }
 }
 
-/// Other threads may be changing the errors and information texts of an extension. No other field needs a lock.
-std::optional<QvExtension::TextsLock> lockTexts(FieldBase const& field)
-{
-    Container const* const parent = field.getParent();
-    if (parent && !parent->getParent()) {
-        auto const* const fields = dynamic_cast<Qv::QvInputOutputContainer const*>(parent);
-        if (fields && (&field == &fields->getErrors() || &field == &fields->getInformations())) {
-            return std::optional<QvExtension::TextsLock>(std::in_place, *fields->getOwnerExtension());
-        }
-    }
-    return {};
-}
-
 void _syncContainer(Container const& source, Container& target, bool keepInstanceData, CloneMap const& clones,
     FieldList& instanceFields, FieldList& connectedFields)
 {
@@ -348,8 +334,6 @@ void _syncContainer(Container const& source, Container& target, bool keepInstanc
             }
         } else if (from.getType() == QvData::Types::kContainerType && to->getType() == QvData::Types::kContainerType) {
             auto const syncBelow = [&] {
-                auto const sourceLock = lockTexts(from);
-                auto const targetLock = lockTexts(*to);
                 _syncContainer(static_cast<Container const&>(from), static_cast<Container&>(*to), keepInstanceData,
                     clones, instanceFields, connectedFields);
             };

@@ -244,6 +244,7 @@ TEST(QvExtension, GetsErrorsFromOtherThreadsWhileItsStateChanges)
     std::thread reports([&] {
         for (int i = 0; i < kRounds; ++i) {
             pump->addError("broken " + std::to_string(i % 7), false);
+            EXPECT_TRUE(pump->getError().starts_with("pump"));
             pump->removeError("broken", false);
         }
         pump->addError("leaks", false);
@@ -254,6 +255,8 @@ TEST(QvExtension, GetsErrorsFromOtherThreadsWhileItsStateChanges)
         fields._incrementManageCount();
         fields._setExtensionIsAccumulatingNotifications(i % 2 == 0);
         fields._decrementManageCount();
+        pump->setName(i % 2 == 0 ? "pump with a name that needs room" : "pump");
+        pump->addObserver([](QvData::FieldBase const&) {}).destroy();
         EXPECT_TRUE(QvSim::QvExtensionSorter::instance().getConnections(pump.get()).empty());
     }
     reports.join();

@@ -3,6 +3,7 @@
 #include "QvData/Proxy.h"
 #include "RecordedLog.h"
 #include "application/ApplicationContextData.h"
+#include "application/ExecuteLaterManager.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvExtensionSorter.h"
@@ -12,11 +13,16 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <thread>
 
 namespace {
 
 using namespace QvSim;
+using testing::AllOf;
+using testing::Each;
 using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
 
 class Implementation : public IExtension
 {
@@ -77,6 +83,31 @@ TEST_F(QvInputOutputContainer, HoldsThePartsOfEveryExtensionInTheirOrder)
     EXPECT_EQ(m_fields.getParameters().getFieldType(), QvData::Types::kParameter);
     EXPECT_EQ(m_implementation->speed.getOwnerExtension(), m_extension.get());
     EXPECT_EQ(m_implementation->speed.getPath(), "Inputs.speed");
+}
+
+TEST_F(QvInputOutputContainer, ObserversHearOfErrorsFromOtherThreadsOnTheThreadOfTheExtension)
+{
+    std::vector<std::thread::id> heard;
+    m_extension->addObserver([&](QvData::FieldBase const&) { heard.push_back(std::this_thread::get_id()); });
+    auto const reportElsewhere = [&](char const* error) {
+        std::thread([&] { m_extension->addError(error, false); }).join();
+        EXPECT_NE(m_extension->getAllErrors(false).find(error), std::string::npos);
+        EXPECT_TRUE(heard.empty());
+    };
+    reportElsewhere("leaks");
+    m_extension->addError("hot", false);
+    EXPECT_THAT(heard, AllOf(Not(IsEmpty()), Each(std::this_thread::get_id())));
+    heard.clear();
+
+    auto const later = ExecuteLaterManager::create();
+    m_data->m_executeLaterManager = later.get();
+    m_data->m_applicationMode = eApplicationMode::kEditing;
+    m_fields._setApplicationContext(m_context);
+    reportElsewhere("loud");
+    later->executeFunctionsInPreModuleSequence();
+    EXPECT_THAT(heard, AllOf(Not(IsEmpty()), Each(std::this_thread::get_id())));
+    EXPECT_EQ(m_fields.getErrors()[2].getValue(), "loud");
+    m_fields._setApplicationContext(ApplicationContext());
 }
 
 TEST_F(QvInputOutputContainer, CallsObserversWhileManagedOrInEditingMode)

@@ -1,0 +1,108 @@
+#pragma once
+
+#include "QvData/Field.h"
+#include "QvData/FieldArray.h"
+#include "QvPlatform/Mutex.h"
+
+#include <cstddef>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+namespace QvSim {
+
+/// The errors of an extension, or its information texts: each text once, in the order of their coming. The root of the
+/// extension's fields owns them.
+///
+/// Any thread may read and change the list. A field array shows it to observers, connections and copies, and belongs to
+/// the extension's thread like all its fields: changes reach it when that thread calls show().
+class ExtensionTexts
+{
+public:
+    using Fields = QvData::FieldArray<QvData::Field<std::string>>;
+
+    ExtensionTexts(Qv::QvID const& id, QvData::Container* parent);
+    ~ExtensionTexts();
+
+    // Any thread
+
+    /// False for an empty text, and for one that the list has.
+    bool add(std::string const& text);
+    /// Puts a text in the place of another, or behind all when the list does not have that. An empty one only takes the
+    /// other away.
+    void replace(std::string const& former, std::string const& text);
+    void remove(std::size_t index);
+    void removeIf(std::function<bool(std::string const&)> const& matches);
+    void clear();
+    std::size_t size() const;
+    /// Empty beyond the end. The text may go as soon as another thread changes the list.
+    std::string const& at(std::size_t index) const;
+    /// One line for each text, with the same words before it.
+    std::string toLines(std::string const& before) const;
+    /// The fields do not show the list as it is.
+    bool isOutdated() const;
+
+    // The extension's thread
+
+    Fields& getFields() { return m_fields; }
+
+    Fields const& getFields() const { return m_fields; }
+
+    bool hasField(QvData::FieldBase const& field) const
+    {
+        return &field == &m_fields || field.getParent() == &m_fields;
+    }
+
+    /// Brings the fields up to date. Whoever hears of that may change the list again.
+    void show();
+    /// Takes over what somebody has written to the fields: to one of them, or to the array.
+    void onFieldChanged(QvData::FieldBase const& field);
+
+private:
+    /// Lives while it stands in the list or in a field.
+    struct Text
+    {
+        std::string const text;
+        bool isListed = true;
+        bool isShown = false;
+    };
+
+    /// Plain pointers: texts leave from among thousands.
+    using Texts = std::vector<Text*>;
+
+    /// What the field at the index lacks: its text, also when there is no such field yet. Without text the field has to
+    /// go, alone or with all behind it.
+    struct Step
+    {
+        std::size_t index;
+        std::string text;
+        bool isLast;
+    };
+
+    void enter(std::size_t index, std::string const& text);
+    void drop(std::size_t index);
+    static void leaveField(Text* text);
+    bool takeStep(Step& step);
+    void takeStepAt(std::size_t index, Step& step);
+    void apply(Step const& step);
+    bool adoptText(std::size_t index, std::string const& text);
+    void adoptFields();
+
+    Fields m_fields;
+    Texts m_texts;
+    /// For searches in long lists.
+    std::unordered_map<std::string_view, Text*> m_byText;
+    /// What the fields show, once all steps that were taken are done. Texts that are in both lists have the same order
+    /// there.
+    Texts m_shown;
+    /// How many texts are in one of the two lists only. Both are equal before that index.
+    std::size_t m_differences = 0;
+    std::size_t m_firstDifference = 0;
+    /// Guards all but the fields. Nobody is called while it is held.
+    mutable QvPlatform::Mutex m_lock;
+    bool m_isShowing = false;
+};
+
+} // namespace QvSim
