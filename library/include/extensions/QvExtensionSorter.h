@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Qv/CallsUnderWay.h"
 #include "Qv/QvArray.h"
 #include "Qv/QvRefCount.h"
 #include "Qv/QvSmartPtr.h"
@@ -106,8 +107,8 @@ public:
     /// An end of the connection has come to another extension, or the connection has changed its part in the order.
     void _updateConnection(Qv::QvConnectionBase* connection);
 
-    /// The listener hears at once of all connections, as if they were just added or removed. No other thread may end
-    /// one meanwhile.
+    /// The listener hears at once of all connections, as if they were just added or removed. Other threads that end one
+    /// of them wait until it has heard of that.
     void registerListener(Listener* listener);
     void unregisterListener(Listener* listener);
 
@@ -128,7 +129,9 @@ private:
     std::atomic<bool> m_hasCycle{false};
     std::unique_ptr<ExtensionGraph> m_graph;
     Listeners m_listeners;
-    /// Guards the graph and the listeners. Nobody is called while it is held.
+    /// Those that somebody hears of who did not make them: they must not end meanwhile.
+    mutable Qv::CallsUnderWay<Qv::QvConnectionBase> m_visits;
+    /// Guards all of this. Nobody is called while it is held.
     mutable QvPlatform::Mutex m_lock;
 };
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Qv/SharedListeners.h"
 #include "QvPlatform/Mutex.h"
 #include "QvPlatform/Timer.h"
 #include "application/SimulatorMonitor.h"
@@ -78,6 +79,7 @@ private:
     void _fireEventProcessesAliveChanged() const;
     std::vector<QvProcessInfo> getProcesses() const;
     void tellListenersOfReadiness();
+    bool takeUntold(Listener* listener);
     void announceNewApplication(QvProcessInfo const& peer);
     void accumulateFrame();
     void generateMeasurements(QvProcessInfo& info);
@@ -102,10 +104,11 @@ private:
     ProcessMeasurements m_skippedFramesMeasurements;
     std::uint32_t m_lastFrame = 0;
     bool m_firstUpdateDone = false;
-    QvPlatform::Mutex m_listenersMutex;
-    std::set<Listener*> m_listeners;
+    Qv::SharedListeners<Listener> m_listeners;
     /// Those among the listeners that have not been told yet.
     std::set<Listener*> m_untoldListeners;
+    /// Guards those.
+    QvPlatform::Mutex m_untoldMutex;
 };
 
 } // namespace QvSim::Monitoring

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Qv/SharedListeners.h"
 #include "QvData/EnumField.h"
-#include "QvPlatform/Mutex.h"
 #include "events/EventListenerList.h"
 #include "extensions/IApplicationInternal.h"
 #include "extensions/IExtension.h"
@@ -9,7 +9,7 @@
 #include "extensions/QvSmartInterface.h"
 #include "monitoring/UnitSystem.h"
 
-#include <vector>
+#include <atomic>
 
 namespace QvSim {
 
@@ -43,15 +43,13 @@ private:
     void sendRequest();
     void _onPreferredChanged(EventData const& data);
     void tellNewcomer() const;
-    bool isRegistered(Listener const* listener) const;
 
     QvData::Field<eType> m_requested;
     QvData::Field<eType> m_preferred;
     EventListenerList m_eventListeners;
-    std::vector<Listener*> m_listeners;
-    QvPlatform::Mutex m_mutex;
-    /// The preference that the listeners know. The mutex guards it: the field belongs to the simulation thread.
-    eType m_toldPreference = kMetric;
+    Qv::SharedListeners<Listener> m_listeners;
+    /// The preference that the listeners know. The field belongs to the simulation thread.
+    std::atomic<eType> m_toldPreference = kMetric;
     /// Nobody has asked for any units yet, as far as this process knows.
     bool m_isPreferenceOpen = true;
     /// From sending a request until the next change of the preference arrives.

@@ -73,7 +73,6 @@ std::vector<Connection> connectionsOf(QvExtension const* extension, Direction di
 {
     std::vector<Connection> connections;
     if (extension) {
-        QvExtension::TextsLock const lock(*extension);
         collect(*extension->getFieldsContainer(), extension, direction, connections);
         std::ranges::sort(connections, {}, &Connection::number);
     }
@@ -234,8 +233,9 @@ void QvExtensionSorter::_removeConnection(Qv::QvConnectionBase* connection)
 {
     Listeners listeners;
     {
-        std::lock_guard const lock(m_lock);
+        std::unique_lock lock(m_lock);
         m_graph->_removeConnectionsFromMap(connection);
+        m_visits.waitForOthers(lock, connection);
         listeners = m_listeners;
     }
     if (connection->_leaveFields()) {
@@ -269,17 +269,14 @@ void QvExtensionSorter::destroyConnections(QvData::FieldBase* field)
     }
 }
 
-/// Visits each connection unless it has ended meanwhile.
+/// Visits each connection unless it has ended meanwhile. It does not end during the visit, unless the visitor ends it.
 template <class List, class Visit>
 void QvExtensionSorter::forEachRemaining(List const& connections, Visit const& visit) const
 {
-    auto const remains = [this](Connection const& connection) {
-        std::lock_guard const lock(m_lock);
-        return m_graph->hasConnection(connection.number);
-    };
     for (Connection const& connection : connections) {
-        if (remains(connection)) {
-            visit(connection.connection);
+        std::unique_lock lock(m_lock);
+        if (m_graph->hasConnection(connection.number)) {
+            m_visits.call(lock, connection.connection, [&] { visit(connection.connection); });
         }
     }
 }

@@ -1,7 +1,6 @@
 #include "monitoring/ProcessMonitorModule.h"
 
 #include "Qv/AllSteps.h"
-#include "Qv/ForEachRemaining.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
 #include "application/CreateInternal.h"
@@ -278,9 +277,10 @@ void ProcessMonitorModule::setApplicationCount(unsigned long count)
     }
     m_expectedApplicationCount = count;
     {
-        std::lock_guard const lock(m_listenersMutex);
+        auto const listeners = m_listeners.getAll();
+        std::lock_guard const lock(m_untoldMutex);
         m_allApplicationsReady = false;
-        m_untoldListeners = m_listeners;
+        m_untoldListeners.insert(listeners.begin(), listeners.end());
     }
     Qv::LogInfo("SimulatorMonitor: Waiting for %d applications.", static_cast<int>(count));
     _updateApplicationsReadyStatus();
@@ -315,23 +315,27 @@ void ProcessMonitorModule::tellListenersOfReadiness()
 {
     // They are told once: none may miss it because another one throws.
     Qv::AllSteps steps;
-    Qv::forEachRemaining(m_untoldListeners, m_listenersMutex, [&](Listener* listener) {
-        {
-            std::lock_guard const lock(m_listenersMutex);
-            m_untoldListeners.erase(listener);
+    m_listeners.forEachRemaining([&](Listener* listener) {
+        if (takeUntold(listener)) {
+            steps.run([&] { listener->onApplicationsReady(); });
         }
-        steps.run([&] { listener->onApplicationsReady(); });
     });
     steps.finish();
 }
 
+bool ProcessMonitorModule::takeUntold(Listener* listener)
+{
+    std::lock_guard const lock(m_untoldMutex);
+    return m_untoldListeners.erase(listener) > 0;
+}
+
 void ProcessMonitorModule::registerListener(Listener* listener)
 {
+    if (!m_listeners.add(listener)) {
+        return;
+    }
     {
-        std::lock_guard const lock(m_listenersMutex);
-        if (!m_listeners.insert(listener).second) {
-            return;
-        }
+        std::lock_guard const lock(m_untoldMutex);
         m_untoldListeners.insert(listener);
     }
     if (m_allApplicationsReady) {
@@ -346,9 +350,8 @@ void ProcessMonitorModule::registerListener(Listener* listener)
 
 void ProcessMonitorModule::unregisterListener(Listener* listener)
 {
-    std::lock_guard const lock(m_listenersMutex);
-    m_listeners.erase(listener);
-    m_untoldListeners.erase(listener);
+    m_listeners.remove(listener);
+    takeUntold(listener);
 }
 
 // The data store

@@ -2,17 +2,12 @@
 
 #include "ConvertFromDisplayed.h"
 #include "Qv/AllSteps.h"
-#include "Qv/ForEachRemaining.h"
 #include "application/ApplicationContext.h"
 #include "application/CreateInternal.h"
 #include "application/QvApplication.h"
 #include "events/EventData.h"
 #include "events/EventManager.h"
 #include "events/EventManagerImplementation.h"
-
-#include <algorithm>
-#include <mutex>
-#include <optional>
 
 namespace QvSim {
 namespace {
@@ -97,38 +92,27 @@ char const* UnitSystemImplementation::getPreferredUnitSymbol(ePhysicalDimension 
 
 void UnitSystemImplementation::registerListener(Listener* listener)
 {
-    std::unique_lock lock(m_mutex);
-    if (isRegistered(listener)) {
+    if (!m_listeners.add(listener)) {
         return;
     }
-    m_listeners.push_back(listener);
     // Where this is not the simulation thread, that one may tell of a change first: the last word has to be the present
     // preference.
-    std::optional<eType> told;
-    while (told != m_toldPreference && isRegistered(listener)) {
-        told = m_toldPreference;
-        lock.unlock();
-        try {
-            listener->onPreferredUnitSystemChanged(*told);
-        } catch (...) {
-            // Whoever failed to register will not unregister.
-            unregisterListener(listener);
-            throw;
-        }
-        lock.lock();
+    eType told;
+    auto const tell = [&](Listener*) { listener->onPreferredUnitSystemChanged(told); };
+    try {
+        do {
+            told = m_toldPreference;
+        } while (m_listeners.call(listener, tell) && told != m_toldPreference);
+    } catch (...) {
+        // Whoever failed to register will not unregister.
+        unregisterListener(listener);
+        throw;
     }
-}
-
-/// The caller holds the mutex.
-bool UnitSystemImplementation::isRegistered(Listener const* listener) const
-{
-    return std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end();
 }
 
 void UnitSystemImplementation::unregisterListener(Listener* listener)
 {
-    std::lock_guard const lock(m_mutex);
-    std::erase(m_listeners, listener);
+    m_listeners.remove(listener);
 }
 
 void UnitSystemImplementation::onActive()
@@ -173,11 +157,8 @@ void UnitSystemImplementation::_onPreferredChanged(EventData const& data)
 
     Qv::AllSteps steps;
     steps.run([&] { m_preferred.setValue(static_cast<eType>(value)); });
-    {
-        std::lock_guard const lock(m_mutex);
-        m_toldPreference = getPreferred();
-    }
-    Qv::forEachRemaining(m_listeners, m_mutex,
+    m_toldPreference = getPreferred();
+    m_listeners.forEachRemaining(
         [&](Listener* listener) { steps.run([&] { listener->onPreferredUnitSystemChanged(getPreferred()); }); });
     steps.finish();
 }

@@ -1,5 +1,6 @@
 #include "extensions/QvExtensionSorter.h"
 
+#include "../Qv/EndDuringCall.h"
 #include "Qv/QvConnectionBase.h"
 #include "QvData/Field.h"
 #include "QvData/FieldListener.h"
@@ -401,6 +402,27 @@ TEST_F(ExtensionSorter, AListenerMayDeleteConnectionsThatItHearsOf)
     m_sorter.registerListener(counter.get());
     EXPECT_EQ(counter->added, 2);
     m_sorter.unregisterListener(counter.get());
+}
+
+TEST_F(ExtensionSorter, AConnectionThatAnotherThreadEndsStaysWhileAListenerHearsOfIt)
+{
+    struct Slow : QvExtensionSorter::Listener
+    {
+        explicit Slow(Qv::QvConnectionBase* connection)
+            : end([connection] { delete connection; })
+        {
+        }
+
+        void onConnectionAdded(Qv::QvConnectionBase*) override { end(); }
+
+        void onConnectionRemoved(Qv::QvConnectionBase*) override {}
+
+        EndDuringCall end;
+    };
+    Qv::QvSmartPtr<Slow> const slow(new Slow(connect("A", "B")));
+    m_sorter.registerListener(slow.get());
+    EXPECT_TRUE(slow->end.hasWaited());
+    m_sorter.unregisterListener(slow.get());
 }
 
 /// Hangs when it calls somebody under its lock.

@@ -1,5 +1,6 @@
 #include "monitoring/ProcessMonitorModule.h"
 
+#include "../Qv/EndDuringCall.h"
 #include "../application/TestApplication.h"
 #include "../events/InMemoryNetwork.h"
 #include "QvPlatform/Clock.h"
@@ -221,6 +222,16 @@ TEST_F(ProcessMonitorTest, ListenersAreToldOnceAndNotTooEarly)
     runFor(0.5);
     EXPECT_EQ(listener.calls, 1);
     EXPECT_EQ(late.calls, 1);
+}
+
+TEST_F(ProcessMonitorTest, AListenerStaysWhileItIsToldThoughAnotherThreadTakesItOut)
+{
+    ReadyListener listener;
+    EndDuringCall end([&] { monitor().unregisterListener(&listener); });
+    listener.reaction = [&] { end(); };
+    monitor().registerListener(&listener);
+    runFor(0.5);
+    EXPECT_TRUE(end.hasWaited());
 }
 
 TEST_F(ProcessMonitorTest, AProcessIsAliveUntilItIsSilentForThreeSeconds)

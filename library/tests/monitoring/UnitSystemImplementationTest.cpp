@@ -1,5 +1,6 @@
 #include "monitoring/UnitSystemImplementation.h"
 
+#include "../Qv/EndDuringCall.h"
 #include "../application/TestApplication.h"
 #include "../events/InMemoryNetwork.h"
 #include "events/EventData.h"
@@ -140,6 +141,16 @@ TEST_F(UnitSystemImplementationTest, ListenersMayLeaveAndFailWhileTheyAreTold)
     EXPECT_EQ(second.heard, Heard{UnitSystem::kMetric});
     EXPECT_EQ(third.heard, (Heard{UnitSystem::kMetric, UnitSystem::kUSCustomary}));
     units().unregisterListener(&third);
+}
+
+TEST_F(UnitSystemImplementationTest, AListenerThatAnotherThreadTakesOutIsCalledNoMore)
+{
+    EndDuringCall end([this] { units().unregisterListener(&listener); });
+    listener.react = [&] { end(); };
+    request(UnitSystem::kUSCustomary);
+    EXPECT_TRUE(end.hasWaited());
+    request(UnitSystem::kMetric);
+    EXPECT_EQ(listener.heard, (Heard{UnitSystem::kMetric, UnitSystem::kUSCustomary}));
 }
 
 TEST_F(UnitSystemImplementationTest, AListenerThatFailsAtItsRegistrationIsNotRegistered)
