@@ -3,6 +3,7 @@
 #include "Qv/QvArray.h"
 #include "Qv/QvID.h"
 #include "Qv/QvSmartPtr.h"
+#include "Qv/SharedListeners.h"
 #include "QvPlatform/Mutex.h"
 #include "monitoring/QvScopedProfilingSection.h"
 
@@ -11,6 +12,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -70,6 +72,7 @@ public:
     void enableFiltering(bool enable);
     bool isFilteringEnabled() const;
 
+    /// On another thread than the collectors' this waits for the next frame start, as does enableCollector().
     void enableProfiling(bool enable);
 
     bool isProfilingEnabled() const { return QvScopedProfilingSection::isFrameMeasured(); }
@@ -119,35 +122,43 @@ private:
     ~QvProfilerImpl();
 
     static ThreadState& threadState();
-    /// Null while the calling thread has none.
-    ProfilingData* getThreadData();
-    ProfilingData& makeThreadData();
+    static std::uint32_t getMeasurement();
+    /// Null while the calling thread has none. Sections that were left open in an earlier measurement are gone.
+    ProfilingData* getThreadData(std::uint32_t measurement);
+    ProfilingData& makeThreadData(std::uint32_t measurement);
     void synchronize(ThreadState& state, bool make);
     Qv::QvSmartPtr<ProfilingData> registerThread();
 
     QvProfilingSectionInfo* findRegistered(QvProfilingSectionInfo const* info) const;
-    bool isAnyCollectorEnabled() const;
-    void forEachCollector(std::function<void(IProfilingDataCollector&)> const& function) const;
+    bool isAnyCollectorEnabled();
+    bool isOnCollectorsThread() const;
+    void makeSwitches();
+    void forgetEndedThreads();
     void activateSettings(bool collecting);
 
-    /// Guards the thread table, the active settings and the two numbers.
+    /// Guards the thread table, the active settings and the number of resets.
     mutable QvPlatform::Mutex m_threadLock;
     Threads m_threads;
     /// Exchanged under both locks: either one is enough to read it.
     std::shared_ptr<ActiveSettings const> m_active;
-    /// Counts the times when sampling stopped: sections that were open then are worthless.
-    std::uint32_t m_stops = 0;
     /// Counts the resets: data made before the last one are worthless.
     std::uint32_t m_resets = 0;
     /// Changes whenever a recording thread has to look at what the thread lock guards.
     std::atomic<std::uint32_t> m_revision{1};
     /// Set behind the change that the next frame start has to look at.
     std::atomic<bool> m_dirty{false};
+    Qv::SharedListeners<IProfilingDataCollector> m_collectors;
+    /// The one that adds them, and measures the frames. Their fields belong to it. 0 while there are none.
+    std::atomic<std::uint64_t> m_collectorsThread{0};
 
     /// Guards everything below.
     mutable QvPlatform::Mutex m_settingsLock;
-    Qv::QvArray<IProfilingDataCollector*> m_collectors;
+    // What other threads have asked for: a switch for all collectors, and after it those for single ones.
+    std::optional<bool> m_switchForAll;
+    std::map<std::string, bool> m_switches;
     bool m_collecting = false;
+    /// The last one that began.
+    std::uint32_t m_measurement = 0;
     std::uint32_t m_period = 1;
     std::uint32_t m_updateNumber = 0;
     std::map<std::uint64_t, std::string> m_categories;

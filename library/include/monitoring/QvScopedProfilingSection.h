@@ -57,14 +57,15 @@ public:
 private:
     friend class QvProfilerImpl;
 
-    static bool isFrameMeasured() { return s_isFrameMeasured.load(std::memory_order_relaxed); }
+    static bool isFrameMeasured() { return s_measurement.load(std::memory_order_relaxed) != 0; }
 
     static void reportMissingProfiler(QvProfilingSectionInfo const* info);
     void begin(QvProfilingSectionInfo const* info, QvProfilingSectionInfoAlternate const* alternate, void* tag);
     void end();
 
-    /// The profiler sets it at the start of each frame.
-    static constinit std::atomic<bool> s_isFrameMeasured;
+    /// The number of the present series of measured frames, 0 in a frame that is not measured. The profiler sets it at
+    /// the start of each frame.
+    static constinit std::atomic<std::uint32_t> s_measurement;
 
     /// Null when nothing is measured.
     QvProfilingSection* m_section = nullptr;

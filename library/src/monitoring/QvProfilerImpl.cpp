@@ -1,6 +1,5 @@
 #include "monitoring/QvProfilerImpl.h"
 
-#include "Qv/ForEachRemaining.h"
 #include "Qv/QvRefCount.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
@@ -100,6 +99,14 @@ public:
         return open && open->m_use == use;
     }
 
+    void enter(std::uint32_t current)
+    {
+        if (current != measurement) {
+            discardOpenSections();
+            measurement = current;
+        }
+    }
+
     void discardOpenSections()
     {
         while (openSection) {
@@ -123,8 +130,18 @@ public:
         collected.clear();
     }
 
+    /// The thread has ended, and the collectors have seen all of it.
+    bool isOver()
+    {
+        bool const hasEnded = threadHasEnded;
+        std::lock_guard const lock(finishedLock);
+        return hasEnded && finished.empty();
+    }
+
     Qv::QvArray<QvProfilingSection*> finished;
     QvProfilingSection* openSection = nullptr;
+    /// In which the open sections began.
+    std::uint32_t measurement = 0;
     std::uint64_t currentCategory = 0;
     bool recording = false;
     QvProfilingSectionPool pool;
@@ -132,12 +149,19 @@ public:
     /// In the hands of the collectors.
     Qv::QvArray<QvProfilingSection*> collected;
     std::shared_ptr<ActiveSettings const> settings;
-    std::uint32_t stops = 0;
     std::uint32_t resets = 0;
+    std::atomic<bool> threadHasEnded = false;
 };
 
 struct QvProfilerImpl::ThreadState
 {
+    ~ThreadState()
+    {
+        if (data) {
+            data->threadHasEnded = true;
+        }
+    }
+
     Qv::QvSmartPtr<ProfilingData> data;
     std::uint32_t revision = 0;
     std::uint64_t uses = 0;
@@ -201,22 +225,31 @@ QvProfilerImpl::ThreadState& QvProfilerImpl::threadState()
     return state;
 }
 
-QvProfilerImpl::ProfilingData* QvProfilerImpl::getThreadData()
+std::uint32_t QvProfilerImpl::getMeasurement()
+{
+    return QvScopedProfilingSection::s_measurement.load(std::memory_order_relaxed);
+}
+
+QvProfilerImpl::ProfilingData* QvProfilerImpl::getThreadData(std::uint32_t measurement)
 {
     ThreadState& state = threadState();
     if (state.revision != m_revision.load(std::memory_order_acquire)) {
         synchronize(state, false);
     }
+    if (state.data) {
+        state.data->enter(measurement);
+    }
     return state.data.get();
 }
 
-QvProfilerImpl::ProfilingData& QvProfilerImpl::makeThreadData()
+QvProfilerImpl::ProfilingData& QvProfilerImpl::makeThreadData(std::uint32_t measurement)
 {
-    if (ProfilingData* const data = getThreadData()) {
+    if (ProfilingData* const data = getThreadData(measurement)) {
         return *data;
     }
     ThreadState& state = threadState();
     synchronize(state, true);
+    state.data->enter(measurement);
     return *state.data;
 }
 
@@ -231,10 +264,6 @@ void QvProfilerImpl::synchronize(ThreadState& state, bool make)
         state.data = registerThread();
     }
     if (state.data) {
-        if (state.data->stops != m_stops) {
-            state.data->discardOpenSections();
-        }
-        state.data->stops = m_stops;
         state.data->settings = m_active;
     }
     state.revision = m_revision.load(std::memory_order_relaxed);
@@ -248,6 +277,7 @@ Qv::QvSmartPtr<QvProfilerImpl::ProfilingData> QvProfilerImpl::registerThread()
         // From a thread that has ended and whose id has come again. What it finished is kept.
         data->discardOpenSections();
         data->currentCategory = 0;
+        data->threadHasEnded = false;
     } else {
         data = new ProfilingData;
         data->resets = m_resets;
@@ -260,7 +290,9 @@ Qv::QvSmartPtr<QvProfilerImpl::ProfilingData> QvProfilerImpl::registerThread()
 QvProfilingSection* QvProfilerImpl::beginSection(
     QvProfilingSectionInfo const* info, QvProfilingSectionInfoAlternate const* alternate, void* tag)
 {
-    if (!isProfilingEnabled() || !info) {
+    // The section belongs to the measurement that admits it, also when that ends at this very moment.
+    std::uint32_t const measurement = getMeasurement();
+    if (measurement == 0 || !info) {
         return nullptr;
     }
     if (!info->m_canRecord.load(std::memory_order_relaxed)) {
@@ -269,7 +301,7 @@ QvProfilingSection* QvProfilerImpl::beginSection(
         return nullptr;
     }
     static std::uint64_t const defaultCategory = idOf(kDefaultCategory);
-    ProfilingData& data = makeThreadData();
+    ProfilingData& data = makeThreadData(measurement);
     if (info->m_categoryId != 0) {
         data.currentCategory = info->m_categoryId;
     } else if (data.currentCategory == 0) {
@@ -292,11 +324,12 @@ QvProfilingSection* QvProfilerImpl::beginSection(
 
 void QvProfilerImpl::endCurrentSection()
 {
-    if (!isProfilingEnabled()) {
+    std::uint32_t const measurement = getMeasurement();
+    if (measurement == 0) {
         return;
     }
     double const time = Qv::QvTimer::now();
-    ProfilingData* const data = getThreadData();
+    ProfilingData* const data = getThreadData(measurement);
     if (data && data->openSection) {
         data->end(time);
     }
@@ -304,10 +337,11 @@ void QvProfilerImpl::endCurrentSection()
 
 void QvProfilerImpl::addValue(std::string_view name, double value)
 {
-    if (!isProfilingEnabled()) {
+    std::uint32_t const measurement = getMeasurement();
+    if (measurement == 0) {
         return;
     }
-    ProfilingData* const data = getThreadData();
+    ProfilingData* const data = getThreadData(measurement);
     if (data && data->recording && data->openSection) {
         setEntry(data->openSection->m_values, name, value);
     }
@@ -315,10 +349,11 @@ void QvProfilerImpl::addValue(std::string_view name, double value)
 
 void QvProfilerImpl::addTimestamp(std::string_view name)
 {
-    if (!isProfilingEnabled()) {
+    std::uint32_t const measurement = getMeasurement();
+    if (measurement == 0) {
         return;
     }
-    ProfilingData* const data = getThreadData();
+    ProfilingData* const data = getThreadData(measurement);
     if (data && data->recording && data->openSection) {
         setEntry(data->openSection->m_timestamps, name, Qv::QvTimer::now());
     }
@@ -326,13 +361,15 @@ void QvProfilerImpl::addTimestamp(std::string_view name)
 
 std::uint64_t QvProfilerImpl::getCurrentCategory()
 {
-    ProfilingData const* const data = isProfilingEnabled() ? getThreadData() : nullptr;
+    std::uint32_t const measurement = getMeasurement();
+    ProfilingData const* const data = measurement != 0 ? getThreadData(measurement) : nullptr;
     return data ? data->currentCategory : 0;
 }
 
 void QvProfilerImpl::setCurrentCategory(std::uint64_t id)
 {
-    if (ProfilingData* const data = isProfilingEnabled() ? getThreadData() : nullptr) {
+    std::uint32_t const measurement = getMeasurement();
+    if (ProfilingData* const data = measurement != 0 ? getThreadData(measurement) : nullptr) {
         data->currentCategory = id;
         data->recording = data->settings->records(id);
     }
@@ -345,11 +382,12 @@ std::uint64_t QvProfilerImpl::_getUse(QvProfilingSection const* section)
 
 void QvProfilerImpl::_endSection(QvProfilingSection const* section, std::uint64_t use)
 {
-    if (!isProfilingEnabled()) {
+    std::uint32_t const measurement = getMeasurement();
+    if (measurement == 0) {
         return;
     }
     double const time = Qv::QvTimer::now();
-    ProfilingData* const data = getThreadData();
+    ProfilingData* const data = getThreadData(measurement);
     // Sections inside it that nobody ended, because of an exception, end with it.
     while (data && data->isOpen(section, use)) {
         data->end(time);
@@ -358,7 +396,7 @@ void QvProfilerImpl::_endSection(QvProfilingSection const* section, std::uint64_
 
 void QvProfilerImpl::_addValue(QvProfilingSection* section, std::uint64_t use, std::string_view name, double value)
 {
-    ProfilingData const* const data = getThreadData();
+    ProfilingData const* const data = getThreadData(getMeasurement());
     if (data && data->isOpen(section, use)) {
         setEntry(section->m_values, name, value);
     }
@@ -366,7 +404,7 @@ void QvProfilerImpl::_addValue(QvProfilingSection* section, std::uint64_t use, s
 
 void QvProfilerImpl::_addTimestamp(QvProfilingSection* section, std::uint64_t use, std::string_view name)
 {
-    ProfilingData const* const data = getThreadData();
+    ProfilingData const* const data = getThreadData(getMeasurement());
     if (data && data->isOpen(section, use)) {
         setEntry(section->m_timestamps, name, Qv::QvTimer::now());
     }
@@ -476,7 +514,14 @@ bool QvProfilerImpl::isFilteringEnabled() const
 
 void QvProfilerImpl::enableProfiling(bool enable)
 {
-    forEachCollector([enable](IProfilingDataCollector& collector) { collector.m_enable.setValue(enable); });
+    {
+        std::lock_guard const lock(m_settingsLock);
+        m_switchForAll = enable;
+        m_switches.clear();
+    }
+    if (isOnCollectorsThread()) {
+        makeSwitches();
+    }
 }
 
 void QvProfilerImpl::setPeriod(std::uint32_t period)
@@ -588,16 +633,15 @@ void QvProfilerImpl::add(QvExtension* extension)
     if (!collector) {
         return;
     }
+    m_collectorsThread = Qv::QvThreadGetID();
     collector->m_addedToProfiler = true;
     collector->onAddedToProfiler();
+    m_collectors.add(collector);
+    m_dirty = true;
     std::lock_guard const lock(m_settingsLock);
     if (!m_listener) {
         m_listener = std::make_unique<QvProfilerImplListener>(*this);
     }
-    if (std::find(m_collectors.begin(), m_collectors.end(), collector) == m_collectors.end()) {
-        m_collectors.push_back(collector);
-    }
-    m_dirty = true;
 }
 
 void QvProfilerImpl::remove(QvExtension* extension)
@@ -611,18 +655,19 @@ void QvProfilerImpl::remove(QvExtension* extension)
 
 void QvProfilerImpl::_forget(IProfilingDataCollector* collector)
 {
-    std::lock_guard const lock(m_settingsLock);
-    m_collectors.eraseOnce(collector);
+    m_collectors.remove(collector);
     m_dirty = true;
 }
 
 void QvProfilerImpl::enableCollector(std::string const& name, bool enable, bool fromRemote)
 {
-    forEachCollector([&](IProfilingDataCollector& collector) {
-        if (collector._getExtensionName() == name) {
-            collector.m_enable.setValue(enable);
-        }
-    });
+    {
+        std::lock_guard const lock(m_settingsLock);
+        m_switches[name] = enable;
+    }
+    if (isOnCollectorsThread()) {
+        makeSwitches();
+    }
     if (!fromRemote) {
         EventData data;
         data << name << enable;
@@ -630,16 +675,39 @@ void QvProfilerImpl::enableCollector(std::string const& name, bool enable, bool 
     }
 }
 
-void QvProfilerImpl::forEachCollector(std::function<void(IProfilingDataCollector&)> const& function) const
+bool QvProfilerImpl::isOnCollectorsThread() const
 {
-    Qv::forEachRemaining(
-        m_collectors, m_settingsLock, [&](IProfilingDataCollector* collector) { function(*collector); });
+    std::uint64_t const thread = m_collectorsThread;
+    return thread == 0 || thread == Qv::QvThreadGetID();
 }
 
-bool QvProfilerImpl::isAnyCollectorEnabled() const
+void QvProfilerImpl::makeSwitches()
+{
+    std::optional<bool> forAll;
+    std::map<std::string, bool> switches;
+    {
+        std::lock_guard const lock(m_settingsLock);
+        forAll = std::exchange(m_switchForAll, std::nullopt);
+        switches.swap(m_switches);
+    }
+    if (!forAll && switches.empty()) {
+        return;
+    }
+    m_collectors.forEachRemaining([&](IProfilingDataCollector* collector) {
+        auto const single = switches.find(collector->_getExtensionName());
+        if (single != switches.end()) {
+            collector->m_enable.setValue(single->second);
+        } else if (forAll) {
+            collector->m_enable.setValue(*forAll);
+        }
+    });
+}
+
+bool QvProfilerImpl::isAnyCollectorEnabled()
 {
     bool isAny = false;
-    forEachCollector([&](IProfilingDataCollector const& collector) { isAny = isAny || collector.m_enable.getValue(); });
+    m_collectors.forEachRemaining(
+        [&](IProfilingDataCollector const* collector) { isAny = isAny || collector->m_enable.getValue(); });
     return isAny;
 }
 
@@ -657,6 +725,8 @@ void QvProfilerImpl::activateSettings(bool collecting)
 
 void QvProfilerImpl::updateProfilingSettings()
 {
+    m_collectorsThread = Qv::QvThreadGetID();
+    makeSwitches();
     bool const isChanged = m_dirty.exchange(false);
     bool const isAnyEnabled = isChanged && isAnyCollectorEnabled();
     std::lock_guard const lock(m_settingsLock);
@@ -665,12 +735,10 @@ void QvProfilerImpl::updateProfilingSettings()
         activateSettings(isAnyEnabled);
     }
     bool const sampled = m_collecting && m_updateNumber % m_period == 0;
-    if (isProfilingEnabled() && !sampled) {
-        std::lock_guard const threadLock(m_threadLock);
-        ++m_stops;
-        ++m_revision;
+    if (sampled && !isProfilingEnabled()) {
+        m_measurement = std::max(m_measurement + 1, 1u);
     }
-    QvScopedProfilingSection::s_isFrameMeasured = sampled;
+    QvScopedProfilingSection::s_measurement = sampled ? m_measurement : 0;
 }
 
 void QvProfilerImpl::notifyDataCollected()
@@ -686,14 +754,14 @@ void QvProfilerImpl::notifyDataCollected()
     for (auto const& [id, data] : threads) {
         data->collect();
     }
-    forEachCollector([&threads](IProfilingDataCollector& collector) {
+    m_collectors.forEachRemaining([&threads](IProfilingDataCollector* collector) {
         for (auto const& [id, data] : threads) {
             if (data->collected.empty()) {
                 continue;
             }
-            callPlugin([&] { collector.collectProfilingData(id, data->collected); },
+            callPlugin([&] { collector->collectProfilingData(id, data->collected); },
                 [&](char const* exceptionText) {
-                    Qv::LogWarn("QvProfiler: collector %s failed%s%s\n", collector._getExtensionName().c_str(),
+                    Qv::LogWarn("QvProfiler: collector %s failed%s%s\n", collector->_getExtensionName().c_str(),
                         exceptionText ? ": " : "", exceptionText ? exceptionText : "");
                 });
         }
@@ -701,6 +769,13 @@ void QvProfilerImpl::notifyDataCollected()
     for (auto const& [id, data] : threads) {
         data->recycleCollected();
     }
+    forgetEndedThreads();
+}
+
+void QvProfilerImpl::forgetEndedThreads()
+{
+    std::lock_guard const lock(m_threadLock);
+    std::erase_if(m_threads, [](auto const& entry) { return entry.second->isOver(); });
 }
 
 void QvProfilerImpl::reset()
@@ -717,7 +792,7 @@ void QvProfilerImpl::reset()
     m_threads.clear();
     ++m_resets;
     ++m_revision;
-    QvScopedProfilingSection::s_isFrameMeasured = false;
+    QvScopedProfilingSection::s_measurement = 0;
 }
 
 } // namespace QvSim

@@ -6,7 +6,7 @@
 
 namespace QvSim {
 
-constinit std::atomic<bool> QvScopedProfilingSection::s_isFrameMeasured = false;
+constinit std::atomic<std::uint32_t> QvScopedProfilingSection::s_measurement = 0;
 
 void QvScopedProfilingSection::reportMissingProfiler(QvProfilingSectionInfo const* info)
 {

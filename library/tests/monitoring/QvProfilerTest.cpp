@@ -1,5 +1,6 @@
 #include "monitoring/QvProfiler.h"
 
+#include "CountedAllocations.h"
 #include "QvPlatform/Clock.h"
 #include "QvPlatform/QvThread.h"
 #include "RecordedLog.h"
@@ -14,6 +15,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cstddef>
 #include <functional>
 #include <stdexcept>
 #include <thread>
@@ -367,6 +369,43 @@ TEST_F(QvProfilerTest, ThreadsRecordWhileFramesAndSettingsChange)
     for (std::thread& thread : threads) {
         thread.join();
     }
+}
+
+TEST_F(QvProfilerTest, ThreadsThatHaveEndedAreForgottenOnceAllHaveSeenTheirSections)
+{
+    Collector& collector = addCollector("First");
+    auto const countAllocations = [this] {
+        std::size_t const before = sAllocations;
+        frame();
+        return sAllocations - before;
+    };
+    frameWithSection();
+    std::size_t const usual = countAllocations();
+    for (int i = 0; i < 10; ++i) {
+        std::thread([this] { QvScopedProfilingSection const section(inner); }).join();
+    }
+    collector.take();
+    frame();
+    EXPECT_EQ(collector.take(), "Inner Inner Inner Inner Inner Inner Inner Inner Inner Inner ");
+    EXPECT_EQ(countAllocations(), usual);
+}
+
+TEST_F(QvProfilerTest, CollectorsAreSwitchedOnTheirOwnThread)
+{
+    addCollector("First");
+    addCollector("Second");
+    std::vector<std::thread::id> switched;
+    for (auto const& extension : extensions) {
+        extension->addObserver([&](QvData::FieldBase const&) { switched.push_back(std::this_thread::get_id()); });
+    }
+    std::thread([this] {
+        profiler.enableProfiling(false);
+        profiler.enableCollector("Second", true, true);
+    }).join();
+    EXPECT_TRUE(switched.empty());
+    frame();
+    EXPECT_EQ(switched, std::vector{std::this_thread::get_id()});
+    EXPECT_FALSE(extensions[0]->getInput("Enable Profiling Data Collecting").toBoolean());
 }
 
 TEST_F(QvProfilerTest, NamesAnExtensionByTypeOwnerAndName)
