@@ -13,6 +13,7 @@
 
 #include <cstddef>
 #include <string>
+#include <vector>
 
 namespace QvSim {
 
@@ -50,6 +51,8 @@ public:
     std::string getPreferredName() const;
     /// That of the name with the names of its owners: the same in every process.
     Qv::QvID getID() const;
+    /// Those whose names these are, the outermost first.
+    std::vector<QvExtension const*> _getNamedInID() const;
 
     QvData::Field<std::string> m_preferredName;
     QvData::FieldArray<QvData::Field<IRoleFeature*>> m_extensions;

@@ -111,12 +111,14 @@ public:
 
 private:
     using Features = QvRole::Features;
+    using Observers = std::vector<QvData::DelegateConnection>;
     class ContentListener;
 
     /// What the module keeps for a role that is in the application.
     struct RoleRecord
     {
-        QvData::DelegateConnection observer;
+        /// Of its features, and of the names that make up its id.
+        Observers observers;
         /// What is kept from the application's modules on account of the role, sorted.
         Features hidden;
     };
@@ -124,7 +126,8 @@ private:
     /// The same for a seat.
     struct SeatRecord
     {
-        QvData::DelegateConnection observer;
+        /// Of the devices and the modules that it lists.
+        Observers observers;
         /// Somebody asked for the role that is on the seat, or for none. Processes that come later have to be told.
         bool isRequested = false;
         /// Was on the seat by request when it left the application, and gets back there: content leaves also while it
@@ -132,6 +135,10 @@ private:
         Qv::QvWeakPtr<QvExtension> formerRole;
     };
 
+    /// That of a role in the application is known on any thread, others only on the simulation thread.
+    Qv::QvID getIDOf(Role const& role) const;
+    void updateRoleID(QvRole const& role);
+    void updateModulesOf(QvSeat const& seat);
     void addRole(Role const& role);
     void removeRole(Role const& role);
     void addSeat(Seat const& seat);
@@ -171,6 +178,9 @@ private:
     mutable QvPlatform::Mutex m_mutex;
     std::vector<Role> m_roles;
     std::vector<Seat> m_seats;
+    // Copies for the other threads, which must not look at content that may be changing.
+    std::map<QvRole const*, Qv::QvID> m_roleIDs;
+    std::map<QvSeat const*, std::vector<QvExtension const*>> m_modulesOfSeats;
     Mapping m_mapping;
     bool m_enabled = true;
 

@@ -40,7 +40,7 @@ public:
     /// Whoever played here when the file was written does not play now.
     void onLoaded(std::istream& stream, int version) override;
 
-    /// That of the seat's name.
+    /// That of the seat's name. Any thread may ask for it.
     Qv::QvID getID() const;
     /// Offers this seat's extensions to its modules.
     QvContentDispatcher* getContentDispatcher() const;

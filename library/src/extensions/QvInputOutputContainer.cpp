@@ -150,8 +150,10 @@ void QvInputOutputContainer::reportNewFields() const
     PendingFields pending;
     pending.swap(m_pendingApplication);
     for (auto const& [address, reference] : pending) {
-        m_applicationContext.executeLater([field = reference] {
-            if (!field) {
+        m_applicationContext.executeLater([owner = QvWeakPtr<QvExtension>(m_owner), field = reference] {
+            // Another thread may drop the last handle of an extension that has left the application.
+            QvSmartPtr<QvExtension> const held = owner.lock();
+            if (!held || !field) {
                 return;
             }
             QvExtension const* const extension = field->getOwnerExtension();

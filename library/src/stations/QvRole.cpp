@@ -159,15 +159,25 @@ void QvRole::_updatePreferredName()
 
 Qv::QvID QvRole::getID() const
 {
-    std::string name;
-    if (QvObject const* const owner = getProxy()->getOwner()) {
-        QvObject const* const mechanism = ownerOfType(*getProxy(), kMechanism);
-        if (QvObject const* const scene = mechanism ? ownerOfType(*mechanism, kScene) : nullptr) {
-            name = scene->getName() + ".";
-        }
-        name += owner->getName() + ".";
+    std::string id;
+    for (QvExtension const* const named : _getNamedInID()) {
+        id += (id.empty() ? "" : ".") + named->getName();
     }
-    return Qv::QvID(name + getName());
+    return Qv::QvID(id);
+}
+
+std::vector<QvExtension const*> QvRole::_getNamedInID() const
+{
+    QvExtension const* const role = getProxy();
+    std::vector<QvExtension const*> named{role};
+    if (QvObject const* const owner = role->getOwner()) {
+        named.insert(named.begin(), owner);
+        QvObject const* const mechanism = ownerOfType(*role, kMechanism);
+        if (QvObject const* const scene = mechanism ? ownerOfType(*mechanism, kScene) : nullptr) {
+            named.insert(named.begin(), scene);
+        }
+    }
+    return named;
 }
 
 } // namespace QvSim

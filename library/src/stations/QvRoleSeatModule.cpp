@@ -2,10 +2,12 @@
 
 #include "Qv/FlagGuard.h"
 #include "QvPlatform/Log.h"
+#include "QvPlatform/QvThread.h"
 #include "application/CreateInternal.h"
 #include "application/QvApplication.h"
 #include "events/EventData.h"
 #include "events/EventManagerInternal.h"
+#include "extensions/QvInputOutputContainer.h"
 #include "objects/QvContentDispatcher.h"
 #include "objects/QvContentRegistry.h"
 #include "stations/IAcceptRoleFeature.h"
@@ -38,12 +40,11 @@ bool contains(std::vector<QvSmartInterface<T>> const& list, QvSmartInterface<T> 
     return std::find(list.begin(), list.end(), entry) != list.end();
 }
 
-template <class T>
-QvSmartInterface<T> findById(std::vector<QvSmartInterface<T>> const& list, Qv::QvID const& id)
+void endAll(std::vector<QvData::DelegateConnection> const& observers)
 {
-    auto const entry =
-        std::find_if(list.begin(), list.end(), [&](auto const& listed) { return listed->getID() == id; });
-    return entry != list.end() ? *entry : QvSmartInterface<T>();
+    for (QvData::DelegateConnection const& observer : observers) {
+        observer.destroy();
+    }
 }
 
 /// What the first list has and the second lacks. Both are sorted.
@@ -136,10 +137,10 @@ QvRoleSeatModule::QvRoleSeatModule(QvSimulatorModule* proxy)
 QvRoleSeatModule::~QvRoleSeatModule()
 {
     for (auto const& [role, record] : m_records) {
-        record.observer.destroy();
+        endAll(record.observers);
     }
     for (auto const& [seat, record] : m_seatRecords) {
-        record.observer.destroy();
+        endAll(record.observers);
     }
 }
 
@@ -204,6 +205,23 @@ void QvRoleSeatModule::onExtensionRemoved(QvExtension* extension)
     }
 }
 
+void QvRoleSeatModule::updateRoleID(QvRole const& role)
+{
+    Qv::QvID const id = role.getID();
+    std::lock_guard const lock(m_mutex);
+    m_roleIDs[&role] = id;
+}
+
+void QvRoleSeatModule::updateModulesOf(QvSeat const& seat)
+{
+    std::vector<QvExtension const*> modules;
+    for (auto const* const item : seat.m_modules.getArray().items()) {
+        modules.push_back(item->getValue());
+    }
+    std::lock_guard const lock(m_mutex);
+    m_modulesOfSeats[&seat] = std::move(modules);
+}
+
 void QvRoleSeatModule::addRole(Role const& role)
 {
     Qv::QvID const id = role->getID();
@@ -214,12 +232,18 @@ void QvRoleSeatModule::addRole(Role const& role)
     {
         std::lock_guard const lock(m_mutex);
         m_roles.push_back(role);
+        m_roleIDs[role.get()] = id;
     }
     _addManagedExtension(role.getExtension());
     auto const update = [this, listed = role.get()](QvData::FieldBase const&) {
         change([this, role = Role(listed)] { _updateRoleExtensions(role); });
     };
-    m_records[role.get()].observer = role->m_extensions.getArray().addObserver(update);
+    Observers& observers = m_records[role.get()].observers;
+    observers.push_back(role->m_extensions.getArray().addObserver(update));
+    for (QvExtension const* const named : role->_getNamedInID()) {
+        observers.push_back(named->getFieldsContainer()->getNameField().addObserver(
+            [this, listed = role.get()](QvData::FieldBase const&) { updateRoleID(*listed); }));
+    }
     change([this, role] {
         _updateRoleExtensions(role);
         for (Seat const& seat : getSeats()) {
@@ -239,12 +263,13 @@ void QvRoleSeatModule::removeRole(Role const& role)
     if (record == m_records.end()) {
         return;
     }
-    record->second.observer.destroy();
+    endAll(record->second.observers);
     Features const hidden = std::move(record->second.hidden);
     m_records.erase(record);
     {
         std::lock_guard const lock(m_mutex);
         std::erase(m_roles, role);
+        m_roleIDs.erase(role.get());
     }
     _removeManagedExtension(role.getExtension());
     change([this, role, hidden] {
@@ -275,11 +300,16 @@ void QvRoleSeatModule::addSeat(Seat const& seat)
     {
         std::lock_guard const lock(m_mutex);
         m_seats.push_back(seat);
+        m_modulesOfSeats[seat.get()];
     }
     _addManagedExtension(seat.getExtension());
     auto const update = [this, listed = seat.get()](
                             QvData::FieldBase const&) { change([this, seat = Seat(listed)] { updateDevices(seat); }); };
-    m_seatRecords[seat.get()].observer = seat->m_devices.getArray().addObserver(update);
+    Observers& observers = m_seatRecords[seat.get()].observers;
+    observers.push_back(seat->m_devices.getArray().addObserver(update));
+    observers.push_back(seat->m_modules.getArray().addObserver(
+        [this, listed = seat.get()](QvData::FieldBase const&) { updateModulesOf(*listed); }));
+    updateModulesOf(*seat);
     change([this, seat] {
         forEachRoleModule(
             [&](auto const& module) { m_calls.run([&] { seat->getContentDispatcher()->registerModule(module); }); });
@@ -294,11 +324,12 @@ void QvRoleSeatModule::removeSeat(Seat const& seat)
     if (record == m_seatRecords.end()) {
         return;
     }
-    record->second.observer.destroy();
+    endAll(record->second.observers);
     m_seatRecords.erase(record);
     {
         std::lock_guard const lock(m_mutex);
         std::erase(m_seats, seat);
+        m_modulesOfSeats.erase(seat.get());
     }
     _removeManagedExtension(seat.getExtension());
     change([this, seat] {
@@ -512,6 +543,18 @@ std::vector<QvRoleSeatModule::Role> QvRoleSeatModule::getRoles() const
     return m_roles;
 }
 
+Qv::QvID QvRoleSeatModule::getIDOf(Role const& role) const
+{
+    std::unique_lock lock(m_mutex);
+    auto const id = m_roleIDs.find(role.get());
+    if (id != m_roleIDs.end()) {
+        return id->second;
+    }
+    lock.unlock();
+    bool const isOnSimulationThread = getApplicationContext().getSimulationThreadID() == Qv::QvThreadGetID();
+    return isOnSimulationThread ? role->getID() : Qv::QvID();
+}
+
 QvRoleSeatModule::Role QvRoleSeatModule::getRole(Qv::QvID const& seat) const
 {
     return getRole(getSeatById(seat));
@@ -526,7 +569,9 @@ QvRoleSeatModule::Role QvRoleSeatModule::getRole(Seat const& seat) const
 QvRoleSeatModule::Role QvRoleSeatModule::getRoleById(Qv::QvID const& role) const
 {
     std::lock_guard const lock(m_mutex);
-    return findById(m_roles, role);
+    auto const entry = std::find_if(
+        m_roles.begin(), m_roles.end(), [&](Role const& listed) { return m_roleIDs.at(listed.get()) == role; });
+    return entry != m_roles.end() ? *entry : Role();
 }
 
 std::vector<QvRoleSeatModule::Seat> QvRoleSeatModule::getSeats() const
@@ -552,9 +597,8 @@ std::vector<QvRoleSeatModule::Seat> QvRoleSeatModule::getSeatsByModule(QvSmartIn
     std::lock_guard const lock(m_mutex);
     std::vector<Seat> seats;
     std::copy_if(m_seats.begin(), m_seats.end(), std::back_inserter(seats), [&](Seat const& seat) {
-        auto const& items = seat->m_modules.getArray().items();
-        return module && std::any_of(items.begin(), items.end(),
-                             [&](auto const* item) { return item->getValue() == module.getExtension(); });
+        auto const& modules = m_modulesOfSeats.at(seat.get());
+        return module && std::find(modules.begin(), modules.end(), module.getExtension()) != modules.end();
     });
     return seats;
 }
@@ -562,7 +606,9 @@ std::vector<QvRoleSeatModule::Seat> QvRoleSeatModule::getSeatsByModule(QvSmartIn
 QvRoleSeatModule::Seat QvRoleSeatModule::getSeatById(Qv::QvID const& seat) const
 {
     std::lock_guard const lock(m_mutex);
-    return findById(m_seats, seat);
+    auto const entry =
+        std::find_if(m_seats.begin(), m_seats.end(), [&](Seat const& listed) { return listed->getID() == seat; });
+    return entry != m_seats.end() ? *entry : Seat();
 }
 
 bool QvRoleSeatModule::isEnabled() const

@@ -15,7 +15,7 @@ namespace QvSim {
 
 bool QvRoleSeatModule::applyRole(Role const& role, Seat const& seat)
 {
-    return role && seat && applyRole(role->getID(), seat->getID());
+    return role && seat && applyRole(getIDOf(role), seat->getID());
 }
 
 bool QvRoleSeatModule::applyRole(Qv::QvID const& roleID, Qv::QvID const& seatID)

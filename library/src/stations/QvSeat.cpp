@@ -92,7 +92,7 @@ void QvSeat::onLoaded(std::istream&, int)
 
 Qv::QvID QvSeat::getID() const
 {
-    return Qv::QvID(getName());
+    return Qv::QvID(getProxy()->getFieldsContainer()->_getNameOnAnyThread());
 }
 
 // Modules

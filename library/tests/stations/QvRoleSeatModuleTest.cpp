@@ -14,8 +14,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <iterator>
 #include <stdexcept>
+#include <string>
+#include <thread>
 
 using namespace QvSim;
 using namespace TestStations;
@@ -332,6 +335,45 @@ TEST_F(QvRoleSeatModuleTest, ModulesComeAndGoWhileASeatListsThem)
     EXPECT_EQ(left(), (Names{"Lever"}));
     m_application->removeModule(m_leftScreen);
     EXPECT_EQ(left(), Names());
+}
+
+TEST(QvRoleSeatModule, AnyThreadMayAskWhileNamesModulesAndRolesChange)
+{
+    TestApplication application;
+    RoleSeatManager& manager = *application->getApplicationContext().getRoleSeatManager();
+    auto const seat = make<QvSeat>("Seat");
+    auto const screen = Screen::create("Screen");
+    application->add(seat);
+    std::atomic<bool> isOver = false;
+    std::thread panel([&] {
+        while (!isOver) {
+            for (auto const& role : manager.getRoles()) {
+                manager.applyRole(role, seat);
+            }
+            manager.getRoleById("Crane.Driver");
+            manager.getSeatById("Left");
+            manager.getSeatsByModule(screen);
+        }
+    });
+    for (std::size_t i = 0; i < 200; ++i) {
+        std::string const name = "Crane " + std::string(i % 50, 'x');
+        auto const crane = TestContent::makeBox("Crane");
+        auto const role = make<QvRole>("Role");
+        crane->add(role);
+        application->add(crane.get());
+        crane->setName(name.c_str());
+        role->setName("Driver");
+        EXPECT_EQ(manager.getRoleById(Qv::QvID(name + ".Driver")), role);
+        seat->setName(("Seat in " + name).c_str());
+        EXPECT_EQ(manager.getSeatById(Qv::QvID("Seat in " + name)), seat);
+        seat->addModule(screen);
+        EXPECT_THAT(manager.getSeatsByModule(screen), testing::ElementsAre(seat));
+        seat->clearModules();
+        application->remove(crane.get());
+        application->update();
+    }
+    isOver = true;
+    panel.join();
 }
 
 TEST_F(QvRoleSeatModuleTest, WhatIsUnknownOrGoneChangesNothing)
