@@ -24,6 +24,7 @@
 #include "objects/QvContentRegistry.h"
 #include "stations/IDevice.h"
 
+#include <unordered_map>
 #include <utility>
 
 namespace QvSim {
@@ -44,26 +45,50 @@ public:
 
     void onExtensionAdded(QvExtension* extension) override
     {
-        QvContentRegistry::addListener(this, extension->getContentID());
+        follow(extension);
         m_serialization._onExtensionAdded(extension);
     }
 
     void onExtensionRemoved(QvExtension* extension) override
     {
         m_serialization._onExtensionRemoved(extension);
-        QvContentRegistry::removeListener(this, extension->getContentID());
+        unfollow(extension);
     }
 
-    void onExtensionIDChanged(QvExtension* extension, QvContentID const& previous) override
+    void onExtensionIDChanged(QvExtension* extension, QvContentID const&) override
     {
-        m_serialization._onExtensionRemoved(extension);
-        QvContentRegistry::removeListener(this, previous);
-        QvContentRegistry::addListener(this, extension->getContentID());
-        m_serialization._onExtensionAdded(extension);
+        if (m_ids.contains(extension)) {
+            m_serialization._onExtensionRemoved(extension);
+            unfollow(extension);
+            follow(extension);
+            m_serialization._onExtensionAdded(extension);
+        }
     }
 
 private:
+    void follow(QvExtension const* extension)
+    {
+        QvContentID const& id = extension->getContentID();
+        m_ids.emplace(extension, id);
+        if (m_followers[id]++ == 0) {
+            QvContentRegistry::addListener(this, id);
+        }
+    }
+
+    void unfollow(QvExtension const* extension)
+    {
+        auto const id = m_ids.extract(extension);
+        if (id && --m_followers[id.mapped()] == 0) {
+            m_followers.erase(id.mapped());
+            QvContentRegistry::removeListener(this, id.mapped());
+        }
+    }
+
     QvContentSerialization& m_serialization;
+    /// Under which this listens to each extension. One may carry an id by now that another one holds.
+    std::unordered_map<QvExtension const*, QvContentID> m_ids;
+    /// How many of them have the same id.
+    std::unordered_map<QvContentID, int> m_followers;
 };
 
 class QvContentSerialization::ConnectionListener : public QvExtensionSorter::Listener
@@ -141,7 +166,10 @@ void QvContentSerialization::leaveContent()
     if (mContentDispatcher) {
         mContentDispatcher->unregisterListener(mContentListener.get());
         mContentDispatcher = nullptr;
-        QvExtensionSorter::instance().unregisterListener(mConnectionListener.get());
+        // A host may leave its application to the end of the process.
+        if (QvExtensionSorter::hasInstance()) {
+            QvExtensionSorter::instance().unregisterListener(mConnectionListener.get());
+        }
     }
     m_context->mConfigurationModule = {};
     if (QvApplication* const application = std::exchange(m_context->mApplication, nullptr)) {

@@ -14,6 +14,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -81,6 +84,9 @@ protected:
 
 using Values = std::vector<int>;
 
+/// Goes after the sorter of the connections, which is made later.
+std::unique_ptr<Side> sAtExit;
+
 } // namespace
 
 TEST_F(QvContentSerializationTest, SlavesFollowTheMaster)
@@ -93,6 +99,15 @@ TEST_F(QvContentSerializationTest, SlavesFollowTheMaster)
         exchange();
         EXPECT_EQ(valuesOf(flows), Values(3, value));
     }
+}
+
+TEST(QvContentSerialization, MayEndWithTheProcess)
+{
+    auto const endProcess = [] {
+        sAtExit = std::make_unique<Side>(QvContentSerialization::kMaster, nullptr);
+        std::exit(0);
+    };
+    EXPECT_EXIT(endProcess(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(QvContentSerializationTest, FieldsKeepTheirValuesUnderNewNames)
@@ -110,6 +125,24 @@ TEST_F(QvContentSerializationTest, FieldsKeepTheirValuesUnderNewNames)
     FieldBase const& flow = late.addFeeding(late.add("pump"), "stream", Types::kIntegerType);
     transfer(m_sides[0], late);
     EXPECT_EQ(flow.toInteger(), 5);
+}
+
+TEST_F(QvContentSerializationTest, AnExtensionIsFollowedThoughAnotherOneWantedItsID)
+{
+    auto const flows = addFlow();
+    Qv::QvSmartPtr<QvExtension> const copy(new QvExtension);
+    m_sides[0].add(copy, "copy");
+    copy->_setContentID(flows[0]->getOwnerExtension()->getContentID());
+    m_sides[0].dispatcher->removeExtension(copy.get());
+
+    for (std::size_t i = 0; i < flows.size(); ++i) {
+        auto next = QvContentID::createFromUuid(QvUuid::createFromName("next"));
+        next.setFile("next " + std::to_string(i));
+        flows[i]->getOwnerExtension()->_setContentID(next);
+    }
+    flows[0]->setValue(5);
+    exchange();
+    EXPECT_EQ(valuesOf(flows), Values(3, 5));
 }
 
 TEST_F(QvContentSerializationTest, FieldsThatFeedOthersAreSentAsLongAsTheyDo)
