@@ -100,6 +100,7 @@ public:
 private:
     /// Carries out what this configuration asks for.
     friend class ConfigurationsState;
+    friend class ConfigurationsPause;
 
     bool isActive() const { return m_isApplied || m_activated.getValue(); }
 

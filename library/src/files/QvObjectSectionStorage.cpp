@@ -2,8 +2,7 @@
 #include "application/ApplicationContext.h"
 #include "archives/Storable.h"
 #include "files/QvObjectSection.h"
-#include "modules/Configuration.h"
-#include "objects/ExtensionTree.h"
+#include "modules/ConfigurationsPause.h"
 #include "objects/ScopeRemoveFromOwner.h"
 
 BOOST_CLASS_EXPORT_KEY2(QvSim::QvObjectSection, "QvSim::QvObjectSection")
@@ -14,17 +13,10 @@ namespace QvSim {
 
 namespace {
 
-bool isActiveConfiguration(QvExtension* extension)
+/// An application goes on with the object as if nobody wrote it, with its seats and levers above all.
+bool isAtWork(QvObject const* object)
 {
-    auto const* const configuration = implementationAs<QvContent::Configuration>(extension);
-    return configuration && configuration->getActivatedField().getValue();
-}
-
-/// An application goes on with the object as if nobody wrote it, with its seats and levers above all. But what an
-/// active configuration has changed is no part of the file: it is taken back while the object is out.
-bool canStay(QvObject* object)
-{
-    return object && object->getApplicationContext().isInApplication() && !findExtension(object, isActiveConfiguration);
+    return object && object->getApplicationContext().isInApplication();
 }
 
 } // namespace
@@ -33,7 +25,8 @@ template <class Archive>
 void QvObjectSection::serialize(Archive& archive, unsigned int)
 {
     archive& make_nvp("QvFileSection", boost::serialization::base_object<QvPersistence::QvFileSection>(*this));
-    ScopeRemoveFromOwner const alone(canStay(m_object.get()) ? nullptr : m_object.get());
+    ScopeRemoveFromOwner const alone(isAtWork(m_object.get()) ? nullptr : m_object.get());
+    QvContent::ConfigurationsPause const pause(m_object.get());
     if constexpr (Archive::is_saving::value) {
         m_data.filePath = archive.getCurrentPath();
         m_data.reset(m_object.get());

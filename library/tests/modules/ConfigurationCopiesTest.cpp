@@ -80,7 +80,11 @@ TEST_F(ConfigurationCopiesTest, AFileKeepsWhatWasRecorded)
             {
                 Site const site = makeSite();
                 activate(site.night, isActive);
+                m_watcher->onChange = [&] { EXPECT_TRUE(isPresent(site.pump)) << "It is at work."; };
                 ASSERT_TRUE(QvSim::QvObjectSerializer(site.site.get()).save(path, form));
+                m_watcher->onChange = [] {};
+                EXPECT_EQ(site.night.isActivated(), isActive);
+                EXPECT_EQ(site.pump.speed(), isActive ? 2 : 0);
                 m_application->remove(site.site.get());
             }
             QvSim::QvObjectSerializer serializer;
