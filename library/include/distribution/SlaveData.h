@@ -44,6 +44,7 @@ public:
     /// The master's reading of the shared clock.
     float mTimestamp = 0;
     std::uint64_t mSequence = 0;
+    /// Counts the frames of the master in all of its modes, from any number on.
     std::uint32_t mReserved = 0;
     StringStreamBuffer mExtensionsBuffer;
     std::uint64_t mExtensionsBytes = 0;

@@ -1,8 +1,6 @@
 #include "FieldOwnership.h"
 
 #include "FieldRecord.h"
-#include "FieldTreeWriter.h"
-#include "FixedRecord.h"
 #include "Qv/ByteWriter.h"
 #include "ReplicationContext.h"
 #include "application/QvApplication.h"
@@ -14,50 +12,25 @@
 #include "extensions/QvExtension.h"
 #include "extensions/QvInputOutputContainer.h"
 
-#include <algorithm>
-#include <cstring>
-#include <limits>
+#include <cstdlib>
 #include <sstream>
+#include <tuple>
+#include <utility>
 
 namespace QvSim {
 
 namespace {
 
-/// After a change the frames soon carry it.
-constexpr std::int64_t kOlderFrames = 15;
-/// One made here has to go to the master first.
-constexpr std::int64_t kFramesUntilAnswer = 60;
-constexpr std::int64_t kForEver = std::numeric_limits<std::int64_t>::max();
-
 using QvData::FieldBase;
-using QvData::Types::DataTypeEnum;
 
-/// The record of a value at the start of the bytes. Empty for types of which a frame may carry a part only.
-std::string_view recordAt(std::string_view bytes, DataTypeEnum type)
-{
-    if (auto const* const fixed = QvSerializationUtils::FixedRecord::of(type)) {
-        return bytes.substr(0, fixed->size);
-    }
-    std::uint64_t length = 0;
-    bool const isText = type == QvData::Types::kStringType || type == QvData::Types::kFilenameType ||
-                        type == QvData::Types::kMaterialType;
-    bool const isPointer = QvData::Types::isExtensionPointer(type);
-    if ((!isText && !isPointer) || bytes.size() < sizeof length) {
-        return {};
-    }
-    std::memcpy(&length, bytes.data(), sizeof length);
-    std::size_t const idSize = isPointer ? 2 * sizeof(std::uint64_t) : 0;
-    return bytes.substr(0, std::min<std::uint64_t>(length, bytes.size()) + sizeof length + idSize);
-}
+/// No change takes as many frames to reach the master and to come back in its frames. Should they still say something
+/// else, the change was lost with the process that made it, and they are right.
+constexpr std::int32_t kLongestWay = 600;
 
-std::string recordOf(FieldBase const& field)
+/// How many frames the second number is behind the first one. Each master begins to count anywhere.
+std::int32_t distance(std::uint32_t from, std::uint32_t to)
 {
-    std::ostringstream stream;
-    if (field.getType() != QvData::Types::kVectorType) {
-        ByteWriter bytes(stream);
-        QvSerializationUtils::FieldTreeWriter(nullptr, true).write(field, bytes, nullptr);
-    }
-    return std::move(stream).str();
+    return static_cast<std::int32_t>(to - from);
 }
 
 /// The inputs or the outputs of the extension, among which the field is.
@@ -74,7 +47,7 @@ FieldBase const& topContainerOf(FieldBase const& field)
 
 std::int32_t const FieldOwnership::kChangeEvent = QvSimEventID::create("Extension Field Change Event", true);
 
-FieldOwnership::FieldOwnership(ReplicationContext const& context)
+FieldOwnership::FieldOwnership(ReplicationContext& context)
     : m_context(context)
 {
 }
@@ -94,22 +67,18 @@ FieldOwnership::FieldToOwner* FieldOwnership::findEntry(FieldBase const* field)
     if (entry == mFieldToOwners.end()) {
         return nullptr;
     }
-    if (!entry->second.mField) {
-        // That of a former field at the same address.
+    if (isOutOfDate(entry->second)) {
         mFieldToOwners.erase(entry);
         return nullptr;
     }
     return &entry->second;
 }
 
-FieldOwnership::FieldToOwner& FieldOwnership::makeEntry(FieldBase const& field)
+/// So is that of a former field at the same address.
+bool FieldOwnership::isOutOfDate(FieldToOwner const& entry) const
 {
-    if (FieldToOwner* const entry = findEntry(&field)) {
-        return *entry;
-    }
-    FieldToOwner& entry = mFieldToOwners[&field];
-    entry.mField = &field;
-    return entry;
+    bool const isOld = std::abs(distance(entry.mLastChange.frame, m_context.mFrame)) >= kLongestWay;
+    return !entry.mField || (isOld && !entry.mIsLocalOnly);
 }
 
 QvUuid FieldOwnership::_getOwner(FieldBase const* field)
@@ -118,19 +87,31 @@ QvUuid FieldOwnership::_getOwner(FieldBase const* field)
     return entry ? entry->mOwner : QvUuid::NullUuid();
 }
 
-void FieldOwnership::_setOwner(FieldBase const* field, QvUuid const& owner, std::int64_t framesToWait)
+FieldOwnership::FieldToOwner& FieldOwnership::_setOwner(FieldBase const* field, QvUuid const& owner, Stamp const& stamp)
 {
-    if (m_context.isMaster() && owner.isNull()) {
-        mFieldToOwners.erase(field);
-        return;
-    }
-    FieldToOwner& entry = makeEntry(*field);
+    FieldToOwner& entry = mFieldToOwners[field];
+    entry.mField = field;
     entry.mOwner = owner;
-    entry.mFramesToWait = framesToWait;
-    // What a master changes goes out with its frames anyway, but for the fields of others.
-    if (m_context.isMaster()) {
-        _addFieldObserver(field, ReplicationReason::kOwnedElsewhere);
+    entry.mLastChange = stamp;
+    return entry;
+}
+
+/// For a change that is made now: it is later than all that is known here.
+FieldOwnership::Stamp FieldOwnership::makeStamp(FieldBase const& field)
+{
+    FieldToOwner const* const entry = findEntry(&field);
+    if (!entry || distance(entry->mLastChange.frame, m_context.mFrame) > 0) {
+        return {m_context.mFrame, 0};
     }
+    return {entry->mLastChange.frame, entry->mLastChange.count + 1};
+}
+
+/// Of two that nobody has seen before he made the other one, any will do, but the same everywhere.
+bool FieldOwnership::isLater(Stamp const& stamp, QvUuid const& sender, FieldToOwner const& entry)
+{
+    Stamp const& last = entry.mLastChange;
+    return stamp.frame == last.frame ? std::tie(stamp.count, sender) > std::tie(last.count, entry.mOwner)
+                                     : distance(last.frame, stamp.frame) > 0;
 }
 
 void FieldOwnership::forget(FieldBase const& field)
@@ -237,20 +218,21 @@ void FieldOwnership::_onNeedToChangeFieldOwnership(FieldBase const& field)
 /// The other processes follow the master with their copies.
 void FieldOwnership::_onNeedToChangeFieldOwnershipLocallyOnly(FieldBase const& field)
 {
-    _setOwner(&field, m_context.mLocalUuid, kForEver);
+    _setOwner(&field, m_context.mLocalUuid, makeStamp(field)).mIsLocalOnly = true;
 }
 
 void FieldOwnership::sendChange(FieldBase const& field)
 {
+    Stamp const stamp = makeStamp(field);
     std::ostringstream stream;
     bool isWritten = false;
     {
         ByteWriter bytes(stream);
         isWritten = _serializeFullFieldInfo(field, m_context, bytes);
+        bytes.put(stamp);
     }
     if (isWritten) {
-        bool const isVector = field.getType() == QvData::Types::kVectorType;
-        _setOwner(&field, m_context.mLocalUuid, isVector ? kOlderFrames : kFramesUntilAnswer);
+        _setOwner(&field, m_context.mLocalUuid, stamp);
         std::string_view const payload = stream.view();
         QvEventDispatcher::sendEventLocallyAndRemotely(QvSimEvent(kChangeEvent, payload.size(), payload.data()));
     }
@@ -258,12 +240,10 @@ void FieldOwnership::sendChange(FieldBase const& field)
 
 void FieldOwnership::sendLater(FieldBase const& vector)
 {
-    _setOwner(&vector, m_context.mLocalUuid, kOlderFrames);
-    FieldToOwner& entry = makeEntry(vector);
-    if (entry.mIsSentLater) {
+    FieldToOwner& entry = _setOwner(&vector, m_context.mLocalUuid, makeStamp(vector));
+    if (std::exchange(entry.mIsSentLater, true)) {
         return;
     }
-    entry.mIsSentLater = true;
     m_changedVectors.emplace_back(&vector);
     if (m_changedVectors.size() == 1) {
         m_context.mApplication->getApplicationContext().executeLater([weakSelf = weak_from_this()] {
@@ -287,7 +267,7 @@ void FieldOwnership::sendChangedVectors()
 
 // Values from others
 
-FieldOwnership::Reading::Reading(FieldOwnership& ownership)
+FieldOwnership::Reading::Reading(FieldOwnership& ownership, std::uint32_t frame)
     : m_ownership(ownership)
     , m_outer(ownership.m_received)
 {
@@ -296,26 +276,23 @@ FieldOwnership::Reading::Reading(FieldOwnership& ownership)
         ownership.mFieldToOwners.clear();
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueInPlayback, .isFrame = true};
     } else {
+        ownership.m_context.mFrame = frame;
+        ownership.dropOldEntries();
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueDefault, .isFrame = true};
     }
 }
 
-FieldOwnership::Reading::Reading(FieldOwnership& ownership, FieldBase const& field, QvUuid const& sender)
+FieldOwnership::Reading::Reading(
+    FieldOwnership& ownership, FieldBase const& field, QvUuid const& sender, Stamp const& stamp)
     : m_ownership(ownership)
     , m_outer(ownership.m_received)
 {
     Received& received = ownership.m_received;
     if (ownership.m_context._isPlaybackMode()) {
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueInPlayback};
-        return;
-    }
-    received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueSingleFieldChange, .mSenderUuid = sender};
-    if (field.isValid() && sender != ownership.m_context.mLocalUuid) {
-        FieldToOwner* const entry = ownership.findEntry(&field);
-        received.mOwnerChanged = !entry || entry->mOwner != sender;
-        std::string const frameValue = entry ? entry->mFrameValue : recordOf(field);
-        ownership._setOwner(&field, sender, kOlderFrames);
-        ownership.makeEntry(field).mFrameValue = frameValue;
+    } else {
+        received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueSingleFieldChange,
+            .mOwnerChanged = field.isValid() && ownership.takeOver(field, sender, stamp)};
     }
 }
 
@@ -324,48 +301,42 @@ FieldOwnership::Reading::~Reading()
     m_ownership.m_received = m_outer;
 }
 
-bool FieldOwnership::_shouldWriteValueDefault(FieldBase& field, DataType type, std::string_view bytes)
+/// Most of the time nobody changes anything but the master: then frames find no entry to ask.
+void FieldOwnership::dropOldEntries()
 {
-    FieldToOwner* const entry = mFieldToOwners.empty() ? nullptr : findEntry(&field);
-    if (!entry) {
-        return true;
+    if (!mFieldToOwners.empty() && std::abs(distance(m_lastCleanup, m_context.mFrame)) >= kLongestWay) {
+        m_lastCleanup = m_context.mFrame;
+        std::erase_if(mFieldToOwners, [this](auto const& entry) { return isOutOfDate(entry.second); });
     }
-    std::string_view const record = recordAt(bytes, type);
-    if (entry->mFramesToWait == kForEver) {
+}
+
+/// False for a change that a later one has replaced, and for one that comes back to its sender.
+bool FieldOwnership::takeOver(FieldBase const& field, QvUuid const& sender, Stamp const& stamp)
+{
+    FieldToOwner const* const entry = findEntry(&field);
+    if (sender == m_context.mLocalUuid || (entry && !isLater(stamp, sender, *entry))) {
         return false;
     }
-    if (entry->mFramesToWait > 0 && isBehind(*entry, record)) {
-        --entry->mFramesToWait;
-        entry->mFrameValue = record;
-        return false;
+    _setOwner(&field, sender, stamp);
+    // What a master changes goes out with its frames anyway, but for the fields of others.
+    if (m_context.isMaster()) {
+        _addFieldObserver(&field, ReplicationReason::kOwnedElsewhere);
     }
-    // From here on it is as if nobody had changed the field.
-    mFieldToOwners.erase(&field);
     return true;
 }
 
-bool FieldOwnership::isOwn(FieldToOwner const& entry) const
+bool FieldOwnership::_shouldWriteValueDefault(FieldBase& field)
 {
-    return !entry.mOwner.isNull() && entry.mOwner == m_context.mLocalUuid;
+    FieldToOwner const* const entry = findEntry(&field);
+    return !entry || (entry->mOwner.isNull() && distance(entry->mLastChange.frame, m_context.mFrame) >= 0);
 }
 
-/// The frames have come to a change made here when they carry it, and to that of another process when they carry
-/// something else than before: it may have changed the field again. Of a vector they tell parts only.
-bool FieldOwnership::isBehind(FieldToOwner const& entry, std::string_view record) const
+bool FieldOwnership::_shouldWriteValueSingleFieldChange(FieldBase&)
 {
-    if (isOwn(entry)) {
-        return record.empty() || record != recordOf(*entry.mField);
-    }
-    return !record.empty() && (entry.mFrameValue.empty() || record == entry.mFrameValue);
+    return m_received.mOwnerChanged;
 }
 
-bool FieldOwnership::_shouldWriteValueSingleFieldChange(FieldBase& field, DataType, std::string_view)
-{
-    return m_received.mOwnerChanged ||
-           (m_received.mSenderUuid != m_context.mLocalUuid && _getOwner(&field) == m_received.mSenderUuid);
-}
-
-bool FieldOwnership::_shouldWriteValueInPlayback(FieldBase&, DataType, std::string_view)
+bool FieldOwnership::_shouldWriteValueInPlayback(FieldBase&)
 {
     return true;
 }

@@ -8,8 +8,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <string>
-#include <string_view>
 #include <unordered_map>
 #include <vector>
 
@@ -21,22 +19,33 @@ struct ReplicationContext;
 /// Keeps what a process changes itself from being overwritten by the frames of the master, which know of it later.
 ///
 /// The process that changes a replicated field on its own owns it, and sends the value to all others. They take it, the
-/// master too, whose frames carry it from then on. Until they do, nobody follows them for this field; should the change
-/// not reach the master, they win in the end. So all processes come to one value, whoever else changes the field. What
-/// belongs to the master belongs to nobody.
+/// master too, whose frames carry it from then on. No slave follows these frames for the field until the master changes
+/// it: that goes out in the same way, with the number of the first frame that counts again. What belongs to the master
+/// belongs to nobody.
+///
+/// Every change has a stamp. It tells all processes which of two changes is the later one, in whatever order they hear
+/// of them: when changes cross, all end with the same value.
 ///
 /// Belongs to the simulation thread.
 class FieldOwnership : public std::enable_shared_from_this<FieldOwnership>
 {
 public:
+    /// When a process has changed a field. Frames are numbered by ReplicationContext::mFrame.
+    struct Stamp
+    {
+        /// The last one that the process had read, or the one that it writes next when it is the master.
+        std::uint32_t frame = 0;
+        /// Counts the changes that fall on the same frame.
+        std::uint32_t count = 0;
+    };
+
     struct FieldToOwner
     {
         QvData::Reference<QvData::FieldBase const> mField;
         QvUuid mOwner = QvUuid::NullUuid();
-        /// So many frames may still know nothing of the last change.
-        std::int64_t mFramesToWait = 0;
-        /// What the last of them carried.
-        std::string mFrameValue;
+        Stamp mLastChange;
+        /// Of a local extension: the others hear nothing of it, and their frames never count here.
+        bool mIsLocalOnly = false;
         /// A vector, whose elements change one by one: they are sent together.
         bool mIsSentLater = false;
     };
@@ -46,16 +55,14 @@ public:
     /// "Extension Field Change Event": what a process has changed itself.
     static std::int32_t const kChangeEvent;
 
-    explicit FieldOwnership(ReplicationContext const& context);
+    explicit FieldOwnership(ReplicationContext& context);
     ~FieldOwnership();
     FieldOwnership(FieldOwnership const&) = delete;
     FieldOwnership& operator=(FieldOwnership const&) = delete;
 
     QvUuid _getOwner(QvData::FieldBase const* field);
-    /// Nobody follows the frames for the field until they know of it, but for no longer than that many of them.
-    void _setOwner(QvData::FieldBase const* field, QvUuid const& owner, std::int64_t framesToWait);
 
-    /// With entries of fields that are gone.
+    /// With entries that are out of date.
     Owners const& getOwners() const { return mFieldToOwners; }
 
     /// From then on the field belongs to this process once that changes it.
@@ -65,16 +72,13 @@ public:
     void _removeFieldsObserver(QvExtension* extension);
 
 private:
-    using DataType = QvData::Types::DataTypeEnum;
-
     /// What is read at this moment.
     struct Received
     {
         /// Which takes the value; null when nothing is read.
         QvData::FieldBase const* mCurrentField = nullptr;
-        bool (FieldOwnership::*mShouldWriteValue)(QvData::FieldBase&, DataType, std::string_view) = nullptr;
+        bool (FieldOwnership::*mShouldWriteValue)(QvData::FieldBase&) = nullptr;
         bool isFrame = false;
-        QvUuid mSenderUuid = QvUuid::NullUuid();
         /// This very change has made the sender the owner.
         bool mOwnerChanged = false;
     };
@@ -84,10 +88,10 @@ public:
     class Reading
     {
     public:
-        /// Of a frame.
-        explicit Reading(FieldOwnership& ownership);
+        /// Of the frame with that number.
+        Reading(FieldOwnership& ownership, std::uint32_t frame);
         /// Of the change that the sender has made to the field.
-        Reading(FieldOwnership& ownership, QvData::FieldBase const& field, QvUuid const& sender);
+        Reading(FieldOwnership& ownership, QvData::FieldBase const& field, QvUuid const& sender, Stamp const& stamp);
         ~Reading();
         Reading(Reading const&) = delete;
         Reading& operator=(Reading const&) = delete;
@@ -98,13 +102,13 @@ public:
         Received const m_outer;
     };
 
-    /// Whether the field takes the value that is read next, at the start of these bytes.
-    bool shouldWriteValue(QvData::FieldBase& field, QvData::Types::DataTypeEnum type, std::string_view bytes)
+    /// Whether the field takes the value that is read next.
+    bool shouldWriteValue(QvData::FieldBase& field)
     {
         m_received.mCurrentField = &field;
         // Most frames meet nobody who has changed anything.
         bool const isUndisputed = m_received.isFrame && mFieldToOwners.empty();
-        return isUndisputed || (this->*m_received.mShouldWriteValue)(field, type, bytes);
+        return isUndisputed || (this->*m_received.mShouldWriteValue)(field);
     }
 
 private:
@@ -117,15 +121,18 @@ private:
         bool isLocal = false;
     };
 
-    bool _shouldWriteValueDefault(QvData::FieldBase& field, DataType type, std::string_view bytes);
-    bool _shouldWriteValueSingleFieldChange(QvData::FieldBase& field, DataType type, std::string_view bytes);
-    bool _shouldWriteValueInPlayback(QvData::FieldBase& field, DataType type, std::string_view bytes);
+    bool _shouldWriteValueDefault(QvData::FieldBase& field);
+    bool _shouldWriteValueSingleFieldChange(QvData::FieldBase& field);
+    bool _shouldWriteValueInPlayback(QvData::FieldBase& field);
 
     FieldToOwner* findEntry(QvData::FieldBase const* field);
-    FieldToOwner& makeEntry(QvData::FieldBase const& field);
-    bool isOwn(FieldToOwner const& entry) const;
-    bool isBehind(FieldToOwner const& entry, std::string_view record) const;
+    bool isOutOfDate(FieldToOwner const& entry) const;
+    Stamp makeStamp(QvData::FieldBase const& field);
+    static bool isLater(Stamp const& stamp, QvUuid const& sender, FieldToOwner const& entry);
+    FieldToOwner& _setOwner(QvData::FieldBase const* field, QvUuid const& owner, Stamp const& stamp);
+    bool takeOver(QvData::FieldBase const& field, QvUuid const& sender, Stamp const& stamp);
     void forget(QvData::FieldBase const& field);
+    void dropOldEntries();
 
     bool isLocalChange(QvData::FieldBase const& field) const;
     static bool isReplicated(QvData::FieldBase const& field, ObservedFields const& observed);
@@ -136,12 +143,14 @@ private:
     void sendLater(QvData::FieldBase const& vector);
     void sendChangedVectors();
 
-    ReplicationContext const& m_context;
+    ReplicationContext& m_context;
     Owners mFieldToOwners;
     /// By the container around them.
     std::unordered_map<QvData::FieldBase const*, ObservedFields> mFieldObservers;
     Received m_received;
     std::vector<QvData::Reference<QvData::FieldBase const>> m_changedVectors;
+    /// When entries that are out of date were last dropped.
+    std::uint32_t m_lastCleanup = 0;
 };
 
 } // namespace QvSim

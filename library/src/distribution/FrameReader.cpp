@@ -125,7 +125,7 @@ void FrameReader::read(SlaveData const& frame)
         return;
     }
     Qv::FlagGuard const reading(m_isReading);
-    FieldOwnership::Reading const rule(m_ownership);
+    FieldOwnership::Reading const rule(m_ownership, frame.mReserved);
     Payload bytes(*this, frame.mExtensionsBuffer, frame.mExtensionsBytes);
     // A master that has just started may send empty frames.
     if (bytes.countRemaining() != 0) {
@@ -137,9 +137,12 @@ void FrameReader::read(SlaveData const& frame)
             refreshCaches();
         }
         _readSlaveDataProducers(bytes);
+    }
+    // The fields of the frame may only say what has changed since.
+    readFullVectors(frame);
+    if (bytes.countRemaining() != 0) {
         readExtensions(bytes);
     }
-    readFullVectors(frame);
     std::exchange(m_arrivals, {}).finish();
 }
 
@@ -443,7 +446,7 @@ bool FrameReader::applyValues(std::vector<FixedValue> const& values, std::string
             continue;
         }
         std::string_view const record(fields.data() + value.start, fields.size() - value.start);
-        if (value.field && m_ownership.shouldWriteValue(*value.field, value.type, record)) {
+        if (value.field && m_ownership.shouldWriteValue(*value.field)) {
             m_arrivals.run([&] { FixedRecord::of(value.type)->load(*value.field, record.data()); });
         }
     }
@@ -458,7 +461,7 @@ FieldBase& FrameReader::findField(RawID const& key, ExtensionFieldPath const& pa
 
 bool FrameReader::shouldWriteValue(FieldBase& field, DataTypeEnum type, std::string_view bytes)
 {
-    if (!m_ownership.shouldWriteValue(field, type, bytes)) {
+    if (!m_ownership.shouldWriteValue(field)) {
         return false;
     }
     if (field.getType() == QvData::Types::kVectorType && type == QvData::Types::kVectorType) {
@@ -499,12 +502,24 @@ bool FrameReader::_deserializeFullFieldInfo(
     if (bytes.hasFailed() || header.type > QvData::Types::kMatrix44FloatType) {
         return false;
     }
+    auto const type = static_cast<DataTypeEnum>(header.type);
     FieldBase& field = findField({first, second}, header.path);
     std::optional<FieldOwnership::Reading> change;
     if (isChange) {
-        change.emplace(m_ownership, field, sender);
+        change.emplace(m_ownership, field, sender, findStamp(bytes, type, values));
     }
-    return values.read(field, static_cast<DataTypeEnum>(header.type), bytes, bytes.filter) && !bytes.hasFailed();
+    return values.read(field, type, bytes, bytes.filter) && !bytes.hasFailed();
+}
+
+/// Behind the value. A change without a stamp counts as the last one.
+FieldOwnership::Stamp FrameReader::findStamp(
+    Payload const& value, DataTypeEnum type, QvSerializationUtils::FieldTreeReader& values) const
+{
+    std::string_view const rest = value.getBlock();
+    ByteReader bytes(rest.data(), rest.size());
+    values.read(FieldBase::getInvalidField(), type, bytes, value.filter);
+    auto const stamp = bytes.get<FieldOwnership::Stamp>();
+    return bytes.hasFailed() ? FieldOwnership::Stamp{m_context.mFrame + 1} : stamp;
 }
 
 void FrameReader::readFullVectors(SlaveData const& frame)
@@ -526,9 +541,10 @@ void FrameReader::readFullVectors(SlaveData const& frame)
 void FrameReader::readChange(QvSimEvent const& event)
 {
     Payload bytes(*this, event.constData().data(), event.constData().size());
-    // What the frames still have to bring of a vector stays as it is.
+    // The serializers of a master know what its frames still have to bring to the slaves.
     QvSerializationUtils::SerializerMap serializers;
-    QvSerializationUtils::FieldTreeReader values(&serializers, true);
+    QvSerializationUtils::FieldTreeReader values(
+        m_context.isMaster() ? &serializers : &m_context.mVectorSerializers, true);
     Qv::AllSteps steps;
     steps.run([&] { _deserializeFullFieldInfo(bytes, values, true); });
     for (auto const& [vector, serializer] : serializers) {

@@ -120,6 +120,8 @@ private:
     static void collectValues(DeserializationCache& cache, QvExtension const* extension);
     bool applyValues(std::vector<FixedValue> const& values, std::string_view fields);
     bool _deserializeFullFieldInfo(Payload& bytes, QvSerializationUtils::FieldTreeReader& values, bool isChange);
+    FieldOwnership::Stamp findStamp(
+        Payload const& value, QvData::Types::DataTypeEnum type, QvSerializationUtils::FieldTreeReader& values) const;
     void readFullVectors(SlaveData const& frame);
 
     QvData::FieldBase& findField(RawID const& key, ExtensionFieldPath const& path) const;

@@ -43,6 +43,7 @@ FrameWriter::FrameWriter(ReplicationContext& context, ReplicatedFields& fields, 
 
 void FrameWriter::write(SlaveData& frame, Producers& producers)
 {
+    frame.mReserved = m_context.mFrame++;
     frame.mExtensionsBuffer.rewind();
     std::ostream stream(&frame.mExtensionsBuffer);
     {

@@ -7,6 +7,8 @@
 #include "extensions/QvExtension.h"
 #include "state/QvSimulationFileManager.h"
 
+#include <random>
+
 namespace QvSim {
 
 namespace {
@@ -29,6 +31,7 @@ ReplicationContext::ReplicationContext(QvContentSerialization::eNetworkMode mode
     : mNetworkMode(mode)
     , mLocalUuid(makeLocalUuid(mode))
     , mExtensionHashMap(new QvExtensionHashMap)
+    , mFrame(isMaster() ? std::random_device()() : 0) // What slaves remember of a former master's frames means nothing.
 {
 }
 

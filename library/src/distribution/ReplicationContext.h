@@ -47,6 +47,9 @@ struct ReplicationContext
     /// Null for the master: what belongs to it belongs to nobody.
     QvUuid const mLocalUuid;
     Qv::QvSmartPtr<QvExtensionHashMap> const mExtensionHashMap;
+    /// The number of the frame that a master writes next, and of the last one that a slave has read. It goes on in
+    /// every mode, unlike the application's.
+    std::uint32_t mFrame;
     QvApplication* mApplication = nullptr;
     QvSmartInterface<NetworkConfiguration> mNetworkConfiguration;
     QvSmartInterface<QvContent::ConfigurationModule> mConfigurationModule;

@@ -229,6 +229,11 @@ bool VectorSerializer::expectItems(std::uint32_t count, std::size_t size)
     if (m_assembling ? count == m_assembledCount : count == m_copy->size() && count == m_vector->size()) {
         return true;
     }
+    if (!m_assembling && count == m_vector->size()) {
+        // It did not get this size from a frame: whoever gave it to all processes gave it the content, too.
+        m_copy->copyValue(*m_vector);
+        return true;
+    }
     m_assembling = true;
     m_received.clear();
     m_assembled.reset(new (std::nothrow) char[size]);

@@ -1,0 +1,354 @@
+#include "FieldOwnership.h"
+
+#include "../application/TestApplication.h"
+#include "FrameReader.h"
+#include "FrameWriter.h"
+#include "ReplicationContext.h"
+#include "distribution/SlaveData.h"
+#include "events/QvEventDispatcher.h"
+#include "events/QvSimEventListener.h"
+#include "extensions/QvInputOutputContainer.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <deque>
+#include <iterator>
+#include <memory>
+#include <string>
+#include <vector>
+
+using namespace QvSim;
+
+namespace {
+
+/// What replicates the content of one process, with a single field in it.
+struct Process
+{
+    Process(QvContentSerialization::eNetworkMode mode, QvApplication* application, std::string const& file)
+        : context(mode)
+    {
+        context.mApplication = application;
+        auto id = QvContentID::createFromUuid(QvUuid::createFromName("pump"));
+        id.setFile(file);
+        extension->_setContentID(id);
+        context.mExtensionHashMap->registerExtension(extension.get());
+        flow = extension->addOutput("flow", QvData::Types::kIntegerType, QvExtension::kLastIndex);
+        if (context.isMaster()) {
+            fields._addField(*flow, context.keyOf(*flow), ReplicationReason::kFeedsOthers);
+        } else {
+            ownership->_addFieldObserver(flow, ReplicationReason::kFeedsOthers);
+        }
+        flow->addObserver([this](QvData::FieldBase const& field) { heard.push_back(field.toInteger()); });
+    }
+
+    ReplicationContext context;
+    ReplicatedFields fields;
+    std::shared_ptr<FieldOwnership> const ownership = std::make_shared<FieldOwnership>(context);
+    FrameStatistics statistics{context};
+    FrameReader reader{context, *ownership, statistics};
+    FrameWriter writer{context, fields, statistics};
+    Qv::QvSmartPtr<QvExtension> const extension{new QvExtension};
+    QvData::FieldBase* flow = nullptr;
+    std::vector<int> heard;
+};
+
+/// Goes through all ways to decide, one after the other.
+class Decisions
+{
+public:
+    std::size_t choose(std::size_t count)
+    {
+        if (m_next == m_made.size()) {
+            m_made.push_back({0, count});
+        }
+        return m_made[m_next++].choice;
+    }
+
+    /// False when there is no further way.
+    bool startNextWay()
+    {
+        m_next = 0;
+        while (!m_made.empty() && ++m_made.back().choice == m_made.back().count) {
+            m_made.pop_back();
+        }
+        return !m_made.empty();
+    }
+
+private:
+    struct Decision
+    {
+        std::size_t choice;
+        std::size_t count;
+    };
+
+    std::vector<Decision> m_made;
+    std::size_t m_next = 0;
+};
+
+enum
+{
+    kMaster,
+    kSlave,
+    kOtherSlave,
+    kProcesses
+};
+
+/// The first one makes the field 1, the next one 2 and so on.
+struct Change
+{
+    int process;
+    /// It is made by somebody who has seen the last one.
+    bool isAnswer = false;
+};
+
+/// A master and two slaves. Events and frames take as long as they like, but keep their order on the way from one
+/// process to another one.
+class FieldOwnershipTest : public testing::Test, private QvSimEventListener
+{
+protected:
+    FieldOwnershipTest() { QvEventDispatcher::registerListener(FieldOwnership::kChangeEvent, this); }
+
+    ~FieldOwnershipTest() override { QvEventDispatcher::unregisterListener(FieldOwnership::kChangeEvent, this); }
+
+    /// Nobody remembers what was before.
+    void startAnew()
+    {
+        for (int process = 0; process < kProcesses; ++process) {
+            m_frames[process].clear();
+            for (int sender = 0; sender < kProcesses; ++sender) {
+                m_events[sender][process].clear();
+                m_eventsRead[process][sender] = 0;
+            }
+        }
+        constexpr int kLongAgo = 100000;
+        m_processes[kMaster].context.mFrame += kLongAgo;
+        set(kMaster, 0);
+        writeFrame();
+        readAllFrames();
+        for (Process& process : m_processes) {
+            process.heard.clear();
+        }
+    }
+
+    /// Makes the changes, with everything on its way for as long as is decided. False for a way that differs from
+    /// another one only in the order of what two processes do on their own.
+    bool make(std::vector<Change> const& changes, Decisions& decisions)
+    {
+        constexpr std::size_t kChangesAndFrames = 4;
+        std::size_t made = 0;
+        std::size_t frames = 0;
+        std::vector<Step> former;
+        Step last{};
+        while (true) {
+            std::vector<Step> steps = findSteps();
+            if (made < changes.size() &&
+                (!changes[made].isAnswer || valueOf(changes[made].process) == static_cast<int>(made))) {
+                steps.push_back({changes[made].process, Step::kChange});
+            }
+            if (frames + changes.size() < kChangesAndFrames || (steps.empty() && made < changes.size())) {
+                steps.push_back({kMaster, Step::kWriteFrame});
+            }
+            if (steps.empty()) {
+                break;
+            }
+            std::vector<Step> others;
+            std::copy_if(steps.begin(), steps.end(), std::back_inserter(others), [&](Step const& step) {
+                return step.process >= last.process || std::find(former.begin(), former.end(), step) == former.end();
+            });
+            if (others.empty()) {
+                return false;
+            }
+            former = steps;
+            last = others[decisions.choose(others.size())];
+            switch (last.kind) {
+            case Step::kChange:
+                set(last.process, static_cast<int>(++made));
+                break;
+            case Step::kWriteFrame:
+                ++frames;
+                writeFrame();
+                break;
+            case Step::kReadFrame:
+                readFrame(last.process);
+                break;
+            case Step::kReadEvent:
+                readEvent(last.sender, last.process);
+                break;
+            }
+        }
+        writeFrame();
+        readAllFrames();
+        return true;
+    }
+
+    void set(int process, int value)
+    {
+        m_changing = process;
+        m_processes[process].flow->setValue(value);
+        QvEventDispatcher::dispatchLocalEvents();
+    }
+
+    void writeFrame()
+    {
+        auto const frame = std::make_shared<Frame>();
+        FrameWriter::Producers producers;
+        m_processes[kMaster].writer.write(*frame, producers);
+        std::copy_n(m_eventsRead[kMaster], kProcesses, frame->events);
+        m_frames[kSlave].push_back(frame);
+        m_frames[kOtherSlave].push_back(frame);
+    }
+
+    void readFrame(int process)
+    {
+        m_processes[process].reader.read(*m_frames[process].front());
+        m_frames[process].pop_front();
+    }
+
+    void readAllFrames()
+    {
+        for (int process = 0; process < kProcesses; ++process) {
+            while (!m_frames[process].empty()) {
+                readFrame(process);
+            }
+        }
+    }
+
+    void readEvent(int from, int to)
+    {
+        m_processes[to].reader.readChange(m_events[from][to].front());
+        m_events[from][to].pop_front();
+        ++m_eventsRead[to][from];
+    }
+
+    int valueOf(int process) const { return m_processes[process].flow->toInteger(); }
+
+    std::vector<int> const& heardBy(int process) const { return m_processes[process].heard; }
+
+private:
+    /// What a process may do next.
+    struct Step
+    {
+        enum Kind
+        {
+            kChange,
+            kWriteFrame,
+            kReadFrame,
+            kReadEvent
+        };
+
+        int process;
+        Kind kind;
+        int sender = 0;
+
+        bool operator==(Step const&) const = default;
+    };
+
+    std::vector<Step> findSteps() const
+    {
+        std::vector<Step> steps;
+        for (int process = 0; process < kProcesses; ++process) {
+            if (!m_frames[process].empty() && hasHeardWhatIsIn(*m_frames[process].front(), process)) {
+                steps.push_back({process, Step::kReadFrame});
+            }
+            for (int sender = 0; sender < kProcesses; ++sender) {
+                if (!m_events[sender][process].empty()) {
+                    steps.push_back({process, Step::kReadEvent, sender});
+                }
+            }
+        }
+        return steps;
+    }
+
+    struct Frame : SlaveData
+    {
+        /// So many events of each process were in when the master wrote it.
+        int events[kProcesses];
+    };
+
+    void listenEvent(QvSimEvent const& event) override
+    {
+        for (int to = 0; to < kProcesses; ++to) {
+            if (to != m_changing) {
+                m_events[m_changing][to].push_back(event);
+            }
+        }
+    }
+
+    /// Frames wait for their time: what a slave sends is everywhere before the master's frames bring it.
+    bool hasHeardWhatIsIn(Frame const& frame, int process) const
+    {
+        for (int from = 0; from < kProcesses; ++from) {
+            if (from != process && m_eventsRead[process][from] < frame.events[from]) {
+                return false;
+            }
+        }
+        return true;
+    }
+
+    TestApplication m_application;
+    Process m_processes[kProcesses]{{QvContentSerialization::kMaster, m_application.get(), "master"},
+        {QvContentSerialization::kSlave, m_application.get(), "slave"},
+        {QvContentSerialization::kSlave, m_application.get(), "other slave"}};
+    int m_changing = kMaster;
+    std::deque<QvSimEvent> m_events[kProcesses][kProcesses];
+    int m_eventsRead[kProcesses][kProcesses] = {};
+    std::deque<std::shared_ptr<Frame>> m_frames[kProcesses];
+};
+
+} // namespace
+
+TEST_F(FieldOwnershipTest, HoweverLongChangesTakeAllProcessesEndWithTheSame)
+{
+    struct Case
+    {
+        char const* name;
+        std::vector<Change> changes;
+    };
+    std::vector<Case> const cases{{"a button that a slave presses and lets go", {{kSlave}, {kSlave, true}}},
+        {"a lever that a slave moves", {{kSlave}, {kSlave, true}, {kSlave, true}}},
+        {"the master answers a slave", {{kSlave}, {kMaster, true}, {kMaster, true}}},
+        {"a slave answers the master", {{kMaster}, {kSlave, true}, {kMaster, true}}},
+        {"two slaves in turn", {{kSlave}, {kOtherSlave, true}, {kSlave, true}}},
+        {"two slaves at once", {{kSlave}, {kOtherSlave}, {kSlave}}},
+        {"the master and a slave at once", {{kMaster}, {kSlave}, {kMaster}}},
+        {"all at once", {{kSlave}, {kMaster}, {kOtherSlave}}}};
+    for (Case const& test : cases) {
+        SCOPED_TRACE(test.name);
+        bool const isOneAfterTheOther = std::all_of(
+            test.changes.begin() + 1, test.changes.end(), [](Change const& change) { return change.isAnswer; });
+        Decisions decisions;
+        int ways = 0;
+        do {
+            startAnew();
+            if (!make(test.changes, decisions)) {
+                continue;
+            }
+            ++ways;
+            for (int process = 0; process < kProcesses; ++process) {
+                ASSERT_EQ(valueOf(process), valueOf(kMaster)) << process << " in way " << ways;
+                if (isOneAfterTheOther) {
+                    ASSERT_EQ(valueOf(process), static_cast<int>(test.changes.size())) << process << " in way " << ways;
+                    // Nobody sees a value again that another one has replaced.
+                    ASSERT_TRUE(std::is_sorted(heardBy(process).begin(), heardBy(process).end()))
+                        << process << " in way " << ways << testing::PrintToString(heardBy(process));
+                }
+            }
+        } while (decisions.startNextWay());
+    }
+}
+
+/// A process that is killed may have told some of the others only.
+TEST_F(FieldOwnershipTest, WhatTheMasterNeverHearsDoesNotLast)
+{
+    startAnew();
+    set(kSlave, 1);
+    readEvent(kSlave, kOtherSlave);
+    int frames = 0;
+    for (; valueOf(kSlave) == 1 || valueOf(kOtherSlave) == 1; ++frames) {
+        ASSERT_LT(frames, 1000);
+        writeFrame();
+        readAllFrames();
+    }
+    EXPECT_GT(frames, 100);
+}
