@@ -11,58 +11,114 @@ namespace {
 /// A clock that is so many seconds ahead of all frames is that of a former master: the next one starts at 0.
 constexpr double kFormerClock = 1;
 
-/// A slave at half the master's pace would pass over the same ones of its frames for ever, and miss the parts of large
-/// vectors that travel in them. One time in so many it shows the frame before the one that is due: at random, since the
-/// parts come in turn as well.
-constexpr unsigned int kUsualChoices = 7;
-
+/// Frames with very many fields take as much for a third of a second.
+constexpr std::size_t kMostBytes = 64 << 20;
 constexpr std::size_t kMostUsedFrames = 8;
 
 } // namespace
 
 void FrameBuffer::add(FrameStamp const& stamp, std::span<std::uint8_t const> message)
 {
+    std::lock_guard const lock(m_mutex);
+    if (isFull()) {
+        passOverOne();
+    }
     if (m_used.empty()) {
         m_used.emplace_back();
     }
     m_frames.splice(m_frames.end(), m_used, m_used.begin());
     m_frames.back().stamp = stamp;
     m_frames.back().message.assign(message.begin(), message.end());
+    m_bytes += message.size();
+    ++m_statistics.received;
+    m_statistics.receivedBytes += static_cast<std::uint32_t>(message.size());
 }
 
 void FrameBuffer::clear()
 {
+    std::lock_guard const lock(m_mutex);
     m_frames.clear();
+    m_bytes = 0;
 }
 
-Bytes const* FrameBuffer::takeOldest()
+void FrameBuffer::setCapacity(std::size_t frames)
 {
-    return m_frames.empty() ? nullptr : take(m_frames.begin());
+    std::lock_guard const lock(m_mutex);
+    m_capacity = frames;
 }
 
-Bytes const* FrameBuffer::takeNext()
+bool FrameBuffer::isFull() const
 {
-    return m_frames.size() > 2 ? take(std::prev(m_frames.end(), 2)) : takeOldest();
+    return m_frames.size() >= m_capacity || (m_frames.size() > 1 && m_bytes >= kMostBytes);
 }
 
-Bytes const* FrameBuffer::takeAt(double time, double timeStep)
+/// The next one takes over what later frames build on.
+void FrameBuffer::passOver(Frames::iterator frame)
 {
+    VectorRecords& vectors = frame->vectors;
+    vectors.add(payloadOf(frame->message));
+    if (vectors.size() > kMostBytes) {
+        vectors = {}; // The vectors come round again with the later frames.
+    }
+    vectors.add(std::next(frame)->vectors);
+    std::swap(vectors, std::next(frame)->vectors);
+    vectors = {};
+    m_bytes -= frame->message.size();
+    ++m_statistics.skipped;
+    m_used.splice(m_used.begin(), m_frames, frame);
+    m_used.resize(std::min(m_used.size(), kMostUsedFrames));
+}
+
+void FrameBuffer::passOverOne()
+{
+    auto const isOfOneMode = [](Frame const& frame, Frame const& next) {
+        return frame.stamp.applicationMode == next.stamp.applicationMode;
+    };
+    auto const frame = std::adjacent_find(m_frames.begin(), m_frames.end(), isOfOneMode);
+    if (frame != m_frames.end()) {
+        passOver(frame);
+    }
+}
+
+FrameBuffer::Frame* FrameBuffer::takeNext()
+{
+    std::lock_guard const lock(m_mutex);
+    return take(findNext());
+}
+
+FrameBuffer::Frame* FrameBuffer::takeAt(double time, double timeStep)
+{
+    std::lock_guard const lock(m_mutex);
     bool const isMasterHeard = time != 0;
     if (m_frames.empty() || !isMasterHeard || time > m_frames.back().stamp.clockReading + kFormerClock) {
-        return takeNext();
+        return take(findNext());
     }
-    // A frame is due from half a step before its reading until half a step after the next one's. The two overlap: a
-    // clock that is a little early or late still shows every frame once.
+    auto const due = findDue(time, timeStep);
+    return take(due == m_frames.end() && isFull() ? m_frames.begin() : due);
+}
+
+FrameBuffer::Frames::iterator FrameBuffer::findNext()
+{
+    return m_frames.size() > 2 ? std::prev(m_frames.end(), 2) : m_frames.begin();
+}
+
+/// A frame is due from half a step before its reading until half a step after the next one's. The two overlap: a clock
+/// that is a little early or late still shows every frame once.
+FrameBuffer::Frames::iterator FrameBuffer::findDue(double time, double timeStep)
+{
     auto due = m_frames.begin();
     for (auto next = std::next(due); next != m_frames.end() && time >= next->stamp.clockReading + timeStep / 2;
          ++next) {
         due = next;
     }
-    return time >= due->stamp.clockReading - timeStep / 2 ? take(due) : nullptr;
+    return time >= due->stamp.clockReading - timeStep / 2 ? due : m_frames.end();
 }
 
-Bytes const* FrameBuffer::take(Frames::iterator chosen)
+FrameBuffer::Frame* FrameBuffer::take(Frames::iterator chosen)
 {
+    if (chosen == m_frames.end()) {
+        return nullptr;
+    }
     auto const changesMode = [](Frame const& frame, Frame const& next) {
         return frame.stamp.applicationMode != next.stamp.applicationMode;
     };
@@ -70,20 +126,19 @@ Bytes const* FrameBuffer::take(Frames::iterator chosen)
     if (lastOfMode != std::next(chosen)) {
         chosen = lastOfMode;
     }
-    if (chosen != m_frames.begin()) {
-        if (m_random() % kUsualChoices == 0) {
-            --chosen;
-        }
-        m_skippedCount += static_cast<std::uint32_t>(std::distance(m_frames.begin(), chosen));
+    while (m_frames.begin() != chosen) {
+        passOver(m_frames.begin());
     }
-    m_used.resize(std::min(m_used.size(), kMostUsedFrames));
-    m_used.splice(m_used.begin(), m_frames, m_frames.begin(), std::next(chosen));
-    return &chosen->message;
+    m_used.splice(m_used.begin(), m_shown);
+    m_shown.splice(m_shown.begin(), m_frames, chosen);
+    m_bytes -= chosen->message.size();
+    return &*chosen;
 }
 
-std::uint32_t FrameBuffer::takeSkippedCount()
+FrameBuffer::Statistics FrameBuffer::takeStatistics()
 {
-    return std::exchange(m_skippedCount, 0);
+    std::lock_guard const lock(m_mutex);
+    return std::exchange(m_statistics, {});
 }
 
 } // namespace QvSim::Network

@@ -2,6 +2,7 @@
 
 #include "distribution/SlaveData.h"
 
+#include <algorithm>
 #include <cstring>
 #include <istream>
 #include <ostream>
@@ -70,6 +71,12 @@ std::optional<FrameStamp> readStamp(std::span<std::uint8_t const> message)
     std::memcpy(&version, frame, sizeof version);
     std::memcpy(&stamp.applicationMode, frame + sizeof version, sizeof stamp.applicationMode);
     return version == SlaveData::kCurrentVersion ? std::optional(stamp) : std::nullopt;
+}
+
+std::string_view payloadOf(std::span<std::uint8_t const> message)
+{
+    std::size_t const start = std::min(message.size(), sizeof(double) + SlaveData::kHeaderSize);
+    return {reinterpret_cast<char const*>(message.data()) + start, message.size() - start};
 }
 
 bool readFrame(std::span<std::uint8_t const> message, SlaveData& frame)

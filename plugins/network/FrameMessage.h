@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <string_view>
 
 namespace QvSim {
 
@@ -25,6 +26,8 @@ struct FrameStamp
 void append(Bytes& message, double clockReading, SlaveData const& frame);
 /// Nothing when the message holds no frame that this version of the system reads.
 std::optional<FrameStamp> readStamp(std::span<std::uint8_t const> message);
+/// The values in the frame.
+std::string_view payloadOf(std::span<std::uint8_t const> message);
 /// False when the frame is damaged.
 bool readFrame(std::span<std::uint8_t const> message, SlaveData& frame);
 

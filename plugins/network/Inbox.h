@@ -3,6 +3,7 @@
 #include "Dds.h"
 
 #include <cstdint>
+#include <functional>
 #include <span>
 
 namespace QvSim::Network {
@@ -20,10 +21,14 @@ public:
     /// Takes the oldest message; its bytes are valid until the next call. False when there is none.
     bool take(std::span<std::uint8_t const>& bytes);
 
+    /// From then on a thread of the network gives each message to the receiver as it comes.
+    void deliverTo(std::function<void(std::span<std::uint8_t const>)> receiver);
+
 private:
     Entity m_reader;
     /// Its memory serves one message after the other.
     Message m_message{};
+    std::function<void(std::span<std::uint8_t const>)> m_receiver;
 };
 
 } // namespace QvSim::Network

@@ -2,6 +2,7 @@
 
 #include "FrameMessage.h"
 
+#include <algorithm>
 #include <ctime>
 #include <utility>
 
@@ -11,6 +12,8 @@ namespace {
 
 /// The master sends the latest frames to whom it can reach in time.
 constexpr std::uint32_t kOutgoingFrames = 8;
+/// They are taken as they come.
+constexpr std::uint32_t kIncomingFrames = 16;
 
 } // namespace
 
@@ -47,45 +50,52 @@ void KinematicChannel::sendSlaveData(SlaveData* frame)
     m_lastSendTime = std::time(nullptr);
 }
 
-void KinematicChannel::receiveFrames()
+void KinematicChannel::setBufferSizeImplementation(unsigned int size)
 {
-    if (!m_topic) {
+    m_bufferSize = std::max(size, 1u);
+    m_frames.setCapacity(m_bufferSize);
+}
+
+void KinematicChannel::startReceiving()
+{
+    if (!m_topic || m_inbox) {
         return;
     }
-    if (!m_inbox) {
-        m_inbox.emplace(*m_topic, m_bufferSize);
-    }
-    std::span<std::uint8_t const> message;
-    while (m_frames.size() < m_bufferSize && m_inbox->take(message)) {
-        std::optional<FrameStamp> const stamp = readStamp(message);
-        if (!stamp) {
-            continue;
+    m_inbox.emplace(*m_topic, kIncomingFrames);
+    m_inbox->deliverTo([this](std::span<std::uint8_t const> message) {
+        if (std::optional<FrameStamp> const stamp = readStamp(message)) {
+            m_frames.add(*stamp, message);
         }
-        m_frames.add(*stamp, message);
-        ++m_info.counter1;
-        m_info.counter2 += static_cast<std::uint32_t>(message.size());
-        m_lastReceiveTime = std::time(nullptr);
-    }
+    });
 }
 
 bool KinematicChannel::receiveSlaveData(SlaveData* frame)
 {
-    receiveFrames();
+    startReceiving();
     return read(m_frames.takeNext(), frame);
 }
 
 bool KinematicChannel::receiveSlaveDataAt(SlaveData* frame, double time)
 {
-    receiveFrames();
-    bool const isFull = m_frames.size() >= m_bufferSize;
-    Bytes const* const due = m_frames.takeAt(time, m_context.getSimulationTimeStep());
-    return read(!due && isFull ? m_frames.takeOldest() : due, frame);
+    startReceiving();
+    return read(m_frames.takeAt(time, m_context.getSimulationTimeStep()), frame);
 }
 
-bool KinematicChannel::read(Bytes const* message, SlaveData* frame)
+bool KinematicChannel::read(FrameBuffer::Frame* received, SlaveData* frame)
 {
-    m_info.counter3 += m_frames.takeSkippedCount();
-    return message && readFrame(*message, *frame);
+    FrameBuffer::Statistics const statistics = m_frames.takeStatistics();
+    m_info.counter1 += statistics.received;
+    m_info.counter2 += statistics.receivedBytes;
+    m_info.counter3 += statistics.skipped;
+    if (statistics.received != 0) {
+        m_lastReceiveTime = std::time(nullptr);
+    }
+    if (!received) {
+        return false;
+    }
+    bool const isWhole = readFrame(received->message, *frame);
+    received->vectors.moveTo(*frame);
+    return isWhole;
 }
 
 } // namespace QvSim::Network

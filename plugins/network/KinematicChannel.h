@@ -6,13 +6,13 @@
 #include "application/ApplicationContext.h"
 #include "distribution/QvSharedKinematic.h"
 
-#include <algorithm>
 #include <optional>
 
 namespace QvSim::Network {
 
 /// Carries frames while it is open, the master's way out and a slave's way in. A slave shows each frame when its own
-/// clock has come to the reading at which the master sent it. Belongs to the simulation thread.
+/// clock has come to the reading at which the master sent it. Frames come in while the slave is busy. Belongs to the
+/// simulation thread.
 class KinematicChannel : public QvSharedKinematic
 {
 public:
@@ -33,17 +33,17 @@ public:
 
     std::int64_t getLastSendTime() override { return m_lastSendTime; }
 
-    void setBufferSizeImplementation(unsigned int size) override { m_bufferSize = std::max(size, 1u); }
+    void setBufferSizeImplementation(unsigned int size) override;
 
 private:
-    void receiveFrames();
-    bool read(Bytes const* message, SlaveData* frame);
+    void startReceiving();
+    bool read(FrameBuffer::Frame* received, SlaveData* frame);
 
     Entity const* m_topic = nullptr;
     ApplicationContext m_context;
+    FrameBuffer m_frames;
     std::optional<Inbox> m_inbox;
     std::optional<Outbox> m_outbox;
-    FrameBuffer m_frames;
     double m_clockReading = 0;
     std::int64_t m_lastReceiveTime = 0;
     std::int64_t m_lastSendTime = 0;

@@ -3,6 +3,7 @@
 #include "Qv/StringStreamBuffer.h"
 #include "QvData/Reference.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <iosfwd>
 #include <string>
@@ -24,6 +25,8 @@ class SlaveData
 {
 public:
     static constexpr std::uint32_t kCurrentVersion = 20180607;
+    /// What stands before the payload when a frame is written into a stream.
+    static constexpr std::size_t kHeaderSize = 37;
 
     SlaveData() = default;
     SlaveData(SlaveData const& other) = default;

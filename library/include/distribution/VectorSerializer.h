@@ -36,6 +36,9 @@ public:
         auto operator<=>(SegmentDefinition const&) const = default;
     };
 
+    /// Larger vectors go as segments of what has changed.
+    static constexpr std::size_t kAlwaysCompleteSize = 4095;
+
     explicit VectorSerializer(QvData::VectorBase* vector);
     ~VectorSerializer();
     VectorSerializer(VectorSerializer const&) = delete;

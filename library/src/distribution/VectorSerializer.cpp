@@ -20,8 +20,6 @@ namespace QvSim::QvSerializationUtils {
 
 namespace {
 
-/// Larger vectors go as segments of what has changed.
-constexpr std::size_t kAlwaysCompleteSize = 4095;
 constexpr std::size_t kLargestMemory = std::numeric_limits<std::uint32_t>::max();
 
 // The refresh sends a large vector again about every 60 frames.

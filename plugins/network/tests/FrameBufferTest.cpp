@@ -1,5 +1,9 @@
 #include "FrameBuffer.h"
 
+#include "Processes.h"
+#include "QvData/Vector.h"
+#include "distribution/TwinContent.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -7,7 +11,6 @@
 #include <set>
 #include <vector>
 
-using QvSim::Network::Bytes;
 using QvSim::Network::FrameBuffer;
 
 namespace {
@@ -41,7 +44,10 @@ public:
 
     int countSent() const { return m_sent; }
 
-    static int numberOf(Bytes const* frame) { return frame ? *reinterpret_cast<int const*>(frame->data()) : -1; }
+    static int numberOf(FrameBuffer::Frame const* frame)
+    {
+        return frame ? *reinterpret_cast<int const*>(frame->message.data()) : -1;
+    }
 
     FrameBuffer buffer;
     std::uint32_t mode = 0;
@@ -50,6 +56,45 @@ private:
     double const m_slaveStep;
     int m_sent = 0;
 };
+
+/// Frames tell only what has changed in a large vector since the one before them.
+void passOverFramesWithVectors()
+{
+    using QvSim::QvContentSerialization;
+    TestApplication const application;
+    Side master(QvContentSerialization::kMaster, application.get());
+    Side slave(QvContentSerialization::kSlave, application.get());
+    std::vector<QvData::Vector<double>*> vectors;
+    for (Side* const side : {&master, &slave}) {
+        QvSim::QvExtension& pump = side->add("pump");
+        side->addFeeding(pump, "name", QvData::Types::kStringType);
+        side->addFeeding(pump, "flow", QvData::Types::kDoubleType);
+        vectors.push_back(new QvData::Vector<double>("levels", pump.getOutputContainer()));
+        vectors.back()->_setDeletable(true);
+        side->connect(*vectors.back());
+    }
+    FrameBuffer buffer;
+    buffer.setCapacity(4);
+    QvSim::SlaveData frame;
+    for (int i = 1; i < 200; ++i) {
+        if (i % 50 == 1) {
+            vectors[0]->resize(10000 + i);
+        }
+        vectors[0]->setValue(i * 7919 % 10000, i);
+        master.serialization->saveContentState(frame);
+        QvSim::Network::Bytes message;
+        QvSim::Network::append(message, i, frame);
+        buffer.add({double(i), 0}, message);
+        // Some wait until there is no room for them, others until a later one is due.
+        if (i % 3 == 0 || i % 20 == 19) {
+            FrameBuffer::Frame* const due = buffer.takeAt(i + 0.6, 1);
+            ASSERT_TRUE(due && QvSim::Network::readFrame(due->message, frame));
+            due->vectors.moveTo(frame);
+            slave.serialization->restoreContentState(frame);
+            ASSERT_TRUE(vectors[1]->isEqual(*vectors[0])) << i;
+        }
+    }
+}
 
 } // namespace
 
@@ -87,21 +132,22 @@ TEST(FrameBuffer, AFasterSlaveShowsEveryFrameOnce)
     EXPECT_NEAR(shown, 1000, 1);
 }
 
-TEST(FrameBuffer, ASlowerSlaveSeesAllPartsThatTravelInTurn)
+TEST(FrameBuffer, WhoeverPassesOverFramesMissesNothingOfVectors)
 {
-    for (int const parts : {2, 14, 30, 60, 61, 140}) {
-        Playback playback(2 * Playback::kMasterStep);
-        std::set<int> seen;
-        int last = -1;
-        for (int i = 0; i < 20000; ++i) {
-            int const frame = playback.showAt(1 + 2 * i * Playback::kMasterStep);
-            ASSERT_GT(frame, last);
-            last = frame;
-            seen.insert(frame % parts);
-        }
-        EXPECT_EQ(seen.size(), static_cast<std::size_t>(parts));
-        EXPECT_NEAR(playback.buffer.takeSkippedCount(), last - 20000, 1);
+    Process const alone(passOverFramesWithVectors);
+}
+
+TEST(FrameBuffer, ABusySlaveKeepsNoMoreThanACertainAmount)
+{
+    FrameBuffer buffer;
+    std::vector<std::uint8_t> const message(1 << 20);
+    for (int i = 0; i < 200; ++i) {
+        buffer.add({double(i), 0}, message);
     }
+    EXPECT_GT(buffer.takeStatistics().skipped, 100u);
+    // One that is full shows frames before their time.
+    EXPECT_TRUE(buffer.takeAt(1, 1));
+    EXPECT_FALSE(buffer.takeAt(1, 1));
 }
 
 TEST(FrameBuffer, ASlowerSlaveSeesTheLastFrameOfEveryMode)
