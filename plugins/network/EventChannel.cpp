@@ -7,6 +7,13 @@
 
 namespace QvSim::Network {
 
+namespace {
+
+/// Some ten thousand small events. When a process was stopped, or the network was, hundreds of times as many may wait.
+constexpr std::size_t kMostBytesAtOnce = 4 << 20;
+
+} // namespace
+
 void EventChannel::open(Entity const& topic)
 {
     m_inbox.emplace(topic, 0);
@@ -53,7 +60,8 @@ void EventChannel::sendEventsImplementation(std::vector<QvSimEvent> const& event
 void EventChannel::receiveEventsImplementation(std::vector<QvSimEvent>& events)
 {
     std::span<std::uint8_t const> message;
-    while (m_inbox && m_inbox->take(message)) {
+    for (std::size_t bytes = 0; bytes < kMostBytesAtOnce && m_inbox && m_inbox->take(message);
+         bytes += message.size()) {
         readEvents(message, events);
     }
 }

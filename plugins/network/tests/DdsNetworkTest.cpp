@@ -104,6 +104,44 @@ TEST(DdsNetwork, EventsArriveInTheirOrder)
     Process const slave([&] { run(eCommunicationModel::kSlave, sides[1], sides[0]); });
 }
 
+TEST(DdsNetwork, EventsThatHaveWaitedComeInSeveralFrames)
+{
+    constexpr int kLargeEvents = 30;
+    Milestone isHeard;
+    Milestone isSent;
+    Milestone hasAll;
+    Process const master([&] {
+        Member member(eCommunicationModel::kMaster);
+        int received = 0;
+        int mostInAFrame = 0;
+        member.listen(kHello, [&](EventData const&) { isHeard.reach(); });
+        member.listen(kNumber, [&](EventData const&) { ++received; });
+        member.runUntil([&] { return isHeard.isReached(); });
+        isSent.wait();
+        member.runUntil([&, former = received]() mutable {
+            mostInAFrame = std::max(mostInAFrame, received - std::exchange(former, received));
+            return received == kLargeEvents;
+        });
+        hasAll.reach();
+        EXPECT_LT(mostInAFrame, kLargeEvents / 2);
+    });
+    Process const slave([&] {
+        Member member(eCommunicationModel::kSlave);
+        member.runUntil([&] {
+            send(kHello);
+            return isHeard.isReached();
+        });
+        EventData data;
+        data << std::string(1'000'000, 'x');
+        for (int i = 0; i < kLargeEvents; ++i) {
+            EventManagerInternal::sendEventRemotelyImmediately(kNumber, data);
+        }
+        std::this_thread::sleep_for(std::chrono::seconds(1)); // They are on their way.
+        isSent.reach();
+        member.runUntil([&] { return hasAll.isReached(); });
+    });
+}
+
 TEST(DdsNetwork, ASlaveFollowsItsMaster)
 {
     Milestone follows;
