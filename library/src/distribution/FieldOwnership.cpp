@@ -205,7 +205,12 @@ bool FieldOwnership::isLocalChange(FieldBase const& field) const
 
 void FieldOwnership::_onNeedToChangeFieldOwnership(FieldBase const& field)
 {
-    if (m_context.isMaster() ? _getOwner(&field).isNull() : UnownedChanges::areBeingMade()) {
+    if (!m_context.isMaster() && UnownedChanges::areBeingMade()) {
+        // The frames bring back what all others have, whoever has changed it.
+        mFieldToOwners.erase(&field);
+        return;
+    }
+    if (m_context.isMaster() && _getOwner(&field).isNull()) {
         return;
     }
     if (field.getType() == QvData::Types::kVectorType) {

@@ -324,26 +324,27 @@ TEST_F(QvContentSerializationTest, AChangeOfASlaveReachesEverybodyAndStays)
 TEST_F(QvContentSerializationTest, WhatNobodyDecidedOnASlaveGoesWithTheNextFrame)
 {
     auto const flows = addFlow();
+    auto const changeUnowned = [&](int side, int value) {
+        UnownedChanges const scope;
+        flows[side]->setValue(value);
+    };
     flows[0]->setValue(1);
     exchange();
-    {
-        UnownedChanges const scope;
-        flows[1]->setValue(2);
+    // Whether the master was the last to change the field, or this slave, or another one.
+    for (int const last : {0, 1, 2}) {
+        flows[last]->setValue(2 + last);
+        deliverEvents();
+        exchange();
+        changeUnowned(1, 9);
+        deliverEvents();
+        EXPECT_EQ(valuesOf(flows), (Values{2 + last, 9, 2 + last}));
+        exchange();
+        EXPECT_EQ(valuesOf(flows), Values(3, 2 + last));
     }
+    // That of a master reaches everybody.
+    changeUnowned(0, 5);
     deliverEvents();
-    EXPECT_EQ(valuesOf(flows), (Values{1, 2, 1}));
-    exchange();
-    EXPECT_EQ(valuesOf(flows), Values(3, 1));
-
-    // That of a master reaches everybody, also where a slave was the last to change the field.
-    flows[1]->setValue(3);
-    deliverEvents();
-    {
-        UnownedChanges const scope;
-        flows[0]->setValue(4);
-    }
-    deliverEvents();
-    EXPECT_EQ(valuesOf(flows), Values(3, 4));
+    EXPECT_EQ(valuesOf(flows), Values(3, 5));
 }
 
 TEST_F(QvContentSerializationTest, ChangesThatCrossEndWithOneValue)
