@@ -1,6 +1,5 @@
 #include "Inbox.h"
 
-#include <memory>
 #include <utility>
 
 namespace QvSim::Network {
@@ -12,7 +11,11 @@ Inbox::Inbox(Entity const& topic, std::uint32_t depth)
 
 Inbox::~Inbox()
 {
-    dds_set_listener(m_reader.get(), nullptr); // Waits for a delivery that is going on.
+    if (m_thread.joinable()) {
+        m_isOver = true;
+        dds_waitset_set_trigger(m_waitSet.get(), true);
+        m_thread.join();
+    }
     dds_free(m_message.bytes._buffer);
 }
 
@@ -32,17 +35,18 @@ bool Inbox::take(std::span<std::uint8_t const>& bytes)
 
 void Inbox::deliverTo(std::function<void(std::span<std::uint8_t const>)> receiver)
 {
-    m_receiver = std::move(receiver);
-    std::unique_ptr<dds_listener_t, decltype(&dds_delete_listener)> const listener(
-        dds_create_listener(this), &dds_delete_listener);
-    dds_lset_data_available(listener.get(), [](dds_entity_t, void* inbox) {
-        auto& self = *static_cast<Inbox*>(inbox);
+    m_waitSet = Entity(dds_create_waitset(dds_get_participant(m_reader.get())));
+    dds_waitset_attach(m_waitSet.get(), m_waitSet.get(), 0);
+    dds_waitset_attach(m_waitSet.get(), dds_create_readcondition(m_reader.get(), DDS_ANY_STATE), 0);
+    m_thread = std::thread([this, receiver = std::move(receiver)] {
         std::span<std::uint8_t const> message;
-        while (self.take(message)) {
-            self.m_receiver(message);
+        while (!m_isOver) {
+            dds_waitset_wait(m_waitSet.get(), nullptr, 0, DDS_INFINITY);
+            while (!m_isOver && take(message)) {
+                receiver(message);
+            }
         }
     });
-    dds_set_listener(m_reader.get(), listener.get());
 }
 
 } // namespace QvSim::Network

@@ -2,9 +2,11 @@
 
 #include "Dds.h"
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <span>
+#include <thread>
 
 namespace QvSim::Network {
 
@@ -21,14 +23,16 @@ public:
     /// Takes the oldest message; its bytes are valid until the next call. False when there is none.
     bool take(std::span<std::uint8_t const>& bytes);
 
-    /// From then on a thread of the network gives each message to the receiver as it comes.
+    /// From then on a thread of the inbox gives each message to the receiver as it comes.
     void deliverTo(std::function<void(std::span<std::uint8_t const>)> receiver);
 
 private:
     Entity m_reader;
     /// Its memory serves one message after the other.
     Message m_message{};
-    std::function<void(std::span<std::uint8_t const>)> m_receiver;
+    Entity m_waitSet;
+    std::atomic<bool> m_isOver = false;
+    std::thread m_thread;
 };
 
 } // namespace QvSim::Network
