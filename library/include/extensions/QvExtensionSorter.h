@@ -110,6 +110,7 @@ public:
     /// The listener hears at once of all connections, as if they were just added or removed. Other threads that end one
     /// of them wait until it has heard of that.
     void registerListener(Listener* listener);
+    /// No other thread is in a call to the listener any more when this returns.
     void unregisterListener(Listener* listener);
 
 private:
@@ -129,6 +130,7 @@ private:
     std::atomic<bool> m_hasCycle{false};
     std::unique_ptr<ExtensionGraph> m_graph;
     Listeners m_listeners;
+    mutable Qv::CallsUnderWay<Listener> m_calls;
     /// Those that somebody hears of who did not make them: they must not end meanwhile.
     mutable Qv::CallsUnderWay<Qv::QvConnectionBase> m_visits;
     /// Guards all of this. Nobody is called while it is held.

@@ -408,8 +408,9 @@ void QvExtensionSorter::tell(Listeners const& listeners, void (Listener::*notifi
 {
     QvData::NotificationScope const scope(connection);
     for (auto const& listener : listeners) {
+        std::unique_lock lock(m_lock);
         if (scope.goesOn() && isRegistered(listener.get())) {
-            callListener(*listener, notification, connection);
+            m_calls.call(lock, listener.get(), [&] { callListener(*listener, notification, connection); });
         }
     }
 }
@@ -438,10 +439,11 @@ void QvExtensionSorter::unregisterListener(Listener* listener)
     Qv::QvSmartPtr<Listener> const held(listener);
     std::vector<Connection> connections;
     {
-        std::lock_guard const lock(m_lock);
+        std::unique_lock lock(m_lock);
         if (!m_listeners.eraseOnce(held)) {
             return;
         }
+        m_calls.waitForOthers(lock, listener);
         connections = m_graph->getConnections();
     }
     forEachRemaining(connections,

@@ -404,25 +404,26 @@ TEST_F(ExtensionSorter, AListenerMayDeleteConnectionsThatItHearsOf)
     m_sorter.unregisterListener(counter.get());
 }
 
-TEST_F(ExtensionSorter, AConnectionThatAnotherThreadEndsStaysWhileAListenerHearsOfIt)
+TEST_F(ExtensionSorter, ConnectionsAndListenersStayDuringACallThoughAnotherThreadEndsThem)
 {
     struct Slow : QvExtensionSorter::Listener
     {
-        explicit Slow(Qv::QvConnectionBase* connection)
-            : end([connection] { delete connection; })
-        {
-        }
-
-        void onConnectionAdded(Qv::QvConnectionBase*) override { end(); }
+        void onConnectionAdded(Qv::QvConnectionBase*) override { (*end)(); }
 
         void onConnectionRemoved(Qv::QvConnectionBase*) override {}
 
-        EndDuringCall end;
+        EndDuringCall* end = nullptr;
     };
-    Qv::QvSmartPtr<Slow> const slow(new Slow(connect("A", "B")));
+    Qv::QvSmartPtr<Slow> const slow(new Slow);
+    EndDuringCall endOfConnection([connection = connect("A", "B")] { delete connection; });
+    slow->end = &endOfConnection;
     m_sorter.registerListener(slow.get());
-    EXPECT_TRUE(slow->end.hasWaited());
-    m_sorter.unregisterListener(slow.get());
+    EXPECT_TRUE(endOfConnection.hasWaited());
+
+    EndDuringCall endOfListener([&] { m_sorter.unregisterListener(slow.get()); });
+    slow->end = &endOfListener;
+    connect("A", "C");
+    EXPECT_TRUE(endOfListener.hasWaited());
 }
 
 /// Hangs when it calls somebody under its lock.
