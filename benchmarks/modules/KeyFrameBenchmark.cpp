@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr int kFields = 100;
-
 /// What holds it is content, which the application captures.
 struct Plant : QvSim::IObject, QvSim::IContent
 {
@@ -23,16 +21,16 @@ struct Plant : QvSim::IObject, QvSim::IContent
     }
 };
 
-/// An application whose content has that many fields.
-Qv::QvSmartPtr<QvSim::QvApplication> makeApplication(std::int64_t fieldCount)
+/// An application with so many extensions of so many fields.
+Qv::QvSmartPtr<QvSim::QvApplication> makeApplication(benchmark::State const& state)
 {
     Qv::LogSetLevel(Qv::eLogError);
     auto application = QvSim::QvApplication::create();
     Qv::QvSmartPtr<QvSim::QvObject> const plant(new QvSim::QvObject);
     new Plant(plant.get());
-    for (std::int64_t count = 0; count < fieldCount; count += kFields) {
+    for (std::int64_t count = 0; count < state.range(0); ++count) {
         Qv::QvSmartPtr<QvSim::QvExtension> const extension(new QvSim::QvExtension);
-        for (int field = 0; field < kFields; ++field) {
+        for (int field = 0; field < state.range(1); ++field) {
             extension->addInput(
                 Qv::QvID(std::to_string(field)), QvData::Types::kDoubleType, QvSim::QvExtension::kLastIndex);
         }
@@ -45,27 +43,50 @@ Qv::QvSmartPtr<QvSim::QvApplication> makeApplication(std::int64_t fieldCount)
 /// What a key frame costs the simulation thread: the files are written on another one.
 void capture(benchmark::State& state)
 {
-    auto const application = makeApplication(state.range(0));
+    auto const application = makeApplication(state);
+    Qv::QvSmartPtr<QvSim::QvSimulationState> former;
     for (auto _ : state) {
-        Qv::QvSmartPtr<QvSim::QvSimulationState> const captured(new QvSim::QvSimulationState);
+        Qv::QvSmartPtr<QvSim::QvSimulationState> captured(new QvSim::QvSimulationState);
         application->fillSimulationState(captured);
+        state.PauseTiming();
+        former = captured;
+        captured = nullptr;
+        state.ResumeTiming();
     }
-    state.SetItemsProcessed(state.iterations() * state.range(0));
+    state.SetItemsProcessed(state.iterations() * state.range(0) * state.range(1));
 }
 
-BENCHMARK(capture)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
+BENCHMARK(capture)->Args({1000, 100})->Args({10000, 10})->Unit(benchmark::kMillisecond);
+
+/// The first one after the content was loaded.
+void captureFirst(benchmark::State& state)
+{
+    for (auto _ : state) {
+        state.PauseTiming();
+        auto application = makeApplication(state);
+        Qv::QvSmartPtr<QvSim::QvSimulationState> captured(new QvSim::QvSimulationState);
+        state.ResumeTiming();
+        application->fillSimulationState(captured);
+        state.PauseTiming();
+        captured = nullptr;
+        application = nullptr;
+        state.ResumeTiming();
+    }
+}
+
+BENCHMARK(captureFirst)->Args({10000, 10})->Unit(benchmark::kMillisecond);
 
 void restore(benchmark::State& state)
 {
-    auto const application = makeApplication(state.range(0));
+    auto const application = makeApplication(state);
     Qv::QvSmartPtr<QvSim::QvSimulationState> const captured(new QvSim::QvSimulationState);
     application->fillSimulationState(captured);
     for (auto _ : state) {
         captured->restore();
     }
-    state.SetItemsProcessed(state.iterations() * state.range(0));
+    state.SetItemsProcessed(state.iterations() * state.range(0) * state.range(1));
 }
 
-BENCHMARK(restore)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
+BENCHMARK(restore)->Args({1000, 100})->Args({10000, 10})->Unit(benchmark::kMillisecond);
 
 } // namespace

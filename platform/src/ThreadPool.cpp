@@ -12,13 +12,14 @@
 namespace QvPlatform {
 namespace {
 
-/// One call of execute(): threads take its units one by one.
+/// One call of execute(). Threads take one unit after the other or, of thousands, some at a time.
 class Batch
 {
 public:
-    explicit Batch(std::vector<ThreadPool::WorkUnit*> const& units)
+    Batch(std::vector<ThreadPool::WorkUnit*> const& units, std::size_t threads)
         : m_units(units)
         , m_count(units.size())
+        , m_step(std::max<std::size_t>(m_count / (threads * kSteps), 1))
     {
     }
 
@@ -27,9 +28,12 @@ public:
     void work()
     {
         std::size_t done = 0;
-        for (std::size_t index = m_next++; index < m_count; index = m_next++) {
-            process(*m_units[index]);
-            ++done;
+        for (std::size_t first = take(); first < m_count; first = take()) {
+            std::size_t const last = std::min(first + m_step, m_count);
+            for (std::size_t index = first; index < last; ++index) {
+                process(*m_units[index]);
+            }
+            done += last - first;
         }
         std::lock_guard const lock(m_mutex);
         m_done += done;
@@ -48,6 +52,11 @@ public:
     }
 
 private:
+    /// Of each thread, at least: in the end none waits long for the others.
+    static constexpr std::size_t kSteps = 32;
+
+    std::size_t take() { return m_next.fetch_add(m_step); }
+
     void process(ThreadPool::WorkUnit& unit)
     {
         try {
@@ -63,6 +72,7 @@ private:
     /// Gone when all are done: a late thread looks at the count only.
     std::vector<ThreadPool::WorkUnit*> const& m_units;
     std::size_t const m_count;
+    std::size_t const m_step;
     std::atomic<std::size_t> m_next = 0;
     std::mutex m_mutex;
     std::condition_variable m_finished;
@@ -93,6 +103,8 @@ public:
             thread.join();
         }
     }
+
+    std::size_t count() const { return m_threads.size(); }
 
     void add(std::shared_ptr<Batch> const& batch)
     {
@@ -158,7 +170,7 @@ ThreadPool::~ThreadPool() = default;
 
 void ThreadPool::execute(std::vector<WorkUnit*> const& units)
 {
-    auto const batch = std::make_shared<Batch>(units);
+    auto const batch = std::make_shared<Batch>(units, m_workers->count() + 1);
     m_workers->add(batch);
     batch->work();
     m_workers->remove(batch);

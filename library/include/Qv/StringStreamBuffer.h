@@ -29,6 +29,9 @@ public:
     /// Cuts the block or extends it with zero bytes, and rewinds.
     void resize(std::size_t size);
 
+    /// Gives the room behind the last written byte back.
+    void trim();
+
     char const* c_str() const { return m_buffer.c_str(); }
 
     /// Bytes written since the last rewind.

@@ -22,6 +22,8 @@ public:
 
     QvExtensionState();
     explicit QvExtensionState(QvExtension* extension);
+    /// For one of many: the reference names the extension, see getSharedReference().
+    explicit QvExtensionState(std::shared_ptr<QvContentReference> reference);
     QvExtensionState(QvExtensionState const& other);
     QvExtensionState& operator=(QvExtensionState const&) = delete;
     ~QvExtensionState();
@@ -60,10 +62,13 @@ public:
     void serialize(Archive& archive, unsigned int version);
 
 private:
+    void capture(QvExtension& extension);
+
     std::unique_ptr<StringStreamBuffer> mFieldBuffer;
     std::uint64_t mFieldBufferSize = 0;
     std::string mAdditionalData;
-    QvContentReference mReference;
+    /// Never null.
+    std::shared_ptr<QvContentReference> mReference;
     std::int32_t mRestorePriority = kDefaultRestorePriority;
 };
 

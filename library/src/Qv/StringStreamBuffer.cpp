@@ -1,5 +1,6 @@
 #include "Qv/StringStreamBuffer.h"
 
+#include <algorithm>
 #include <limits>
 
 namespace QvSim {
@@ -41,6 +42,15 @@ void StringStreamBuffer::resize(std::size_t size)
 {
     m_buffer.resize(size, '\0');
     rewind();
+}
+
+void StringStreamBuffer::trim()
+{
+    auto const written = psize();
+    auto const read = std::min(gsize(), written);
+    m_buffer.resize(written);
+    m_buffer.shrink_to_fit();
+    _setPositions(written, read);
 }
 
 StringStreamBuffer::int_type StringStreamBuffer::underflow()

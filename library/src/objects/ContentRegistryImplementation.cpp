@@ -3,7 +3,9 @@
 #include "QvPlatform/Log.h"
 #include "objects/ContentRegistryLock.h"
 #include "objects/ExtensionTree.h"
+#include "objects/QvContentReference.h"
 #include "objects/QvObject.h"
+#include "objects/SharedReference.h"
 
 namespace QvSim {
 
@@ -323,6 +325,30 @@ QvExtension* ContentRegistryImplementation::getExtension(QvContentID const& id)
     std::lock_guard const lock(m_mutex);
     auto const entry = m_extensions.find(id.getRuntimeIDAsWords());
     return entry == m_extensions.end() ? nullptr : entry->second.extension;
+}
+
+std::shared_ptr<QvContentReference> ContentRegistryImplementation::getSharedReference(QvExtension& extension)
+{
+    std::lock_guard const lock(m_mutex);
+    ExtensionInfo* const info = findInfo(&extension);
+    // It may have gone over to another extension that has replaced this one.
+    if (auto const shared = info ? info->sharedReference.lock() : nullptr;
+        shared && shared->getTarget() == &extension) {
+        return shared;
+    }
+    // Not made in one block with its counts, which stay here as long as the extension.
+    std::shared_ptr<QvContentReference> const reference(new QvContentReference);
+    reference->enableStrongReference(true);
+    *reference = &extension;
+    if (info) {
+        info->sharedReference = reference;
+    }
+    return reference;
+}
+
+std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension)
+{
+    return ContentRegistryImplementation::instance().getSharedReference(extension);
 }
 
 std::vector<QvExtension*> ContentRegistryImplementation::getExtensionsFromRawID(Words const& rawID)

@@ -7,11 +7,14 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <unordered_map>
 #include <unordered_set>
 
 namespace QvSim {
+
+class QvContentReference;
 
 /// The one instance behind QvContentRegistry, which tells what its operations do. Made on first use and never
 /// destroyed: extensions in static variables leave it while the process ends.
@@ -39,6 +42,8 @@ public:
     std::vector<QvExtension*> getExtensionsFromRawID(Words const& rawID);
     void addListener(Listener* listener, QvContentID const& id);
     void removeListener(Listener* listener, QvContentID const& id);
+    /// See getSharedReference().
+    std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension);
     std::unique_lock<QvPlatform::Mutex> lock() { return std::unique_lock(m_mutex); }
 
 private:
@@ -46,6 +51,7 @@ private:
     {
         QvExtension* extension;
         Words rawID;
+        std::weak_ptr<QvContentReference> sharedReference = {};
     };
 
     /// A listener and the id to which it listens.

@@ -4,19 +4,29 @@
 #include "extensions/IExtensionState.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtension.h"
+#include "objects/SharedReference.h"
+
+#include <utility>
 
 namespace QvSim {
 
 QvExtensionState::QvExtensionState()
     : mFieldBuffer(std::make_unique<StringStreamBuffer>())
+    , mReference(std::make_shared<QvContentReference>())
 {
-    mReference.enableStrongReference(true);
 }
 
 QvExtensionState::QvExtensionState(QvExtension* extension)
     : QvExtensionState()
 {
     loadState(extension);
+}
+
+QvExtensionState::QvExtensionState(std::shared_ptr<QvContentReference> reference)
+    : mFieldBuffer(std::make_unique<StringStreamBuffer>())
+    , mReference(std::move(reference))
+{
+    load();
 }
 
 QvExtensionState::QvExtensionState(QvExtensionState const& other)
@@ -26,7 +36,6 @@ QvExtensionState::QvExtensionState(QvExtensionState const& other)
     , mReference(other.mReference)
     , mRestorePriority(other.mRestorePriority)
 {
-    mReference.enableStrongReference(true);
 }
 
 QvExtensionState::~QvExtensionState() = default;
@@ -38,33 +47,40 @@ QvExtensionState* QvExtensionState::clone() const
 
 void QvExtensionState::loadState(QvExtension* extension)
 {
-    if (!extension) {
-        return;
+    if (extension) {
+        capture(*extension);
+        mReference = getSharedReference(*extension);
     }
-    extension->_fillState(*this);
-    mReference = extension;
-    auto const* const prioritized = implementationAs<IExtensionState>(extension);
-    mRestorePriority = prioritized ? prioritized->getRestoreStatePriority() : kDefaultRestorePriority;
 }
 
 void QvExtensionState::load()
 {
-    loadState(getExtension());
+    if (QvExtension* const extension = getExtension()) {
+        capture(*extension);
+    }
+}
+
+void QvExtensionState::capture(QvExtension& extension)
+{
+    extension._fillState(*this);
+    mFieldBuffer->trim();
+    auto const* const prioritized = implementationAs<IExtensionState>(&extension);
+    mRestorePriority = prioritized ? prioritized->getRestoreStatePriority() : kDefaultRestorePriority;
 }
 
 QvExtension* QvExtensionState::getExtension() const
 {
-    return mReference.getTarget();
+    return mReference->getTarget();
 }
 
 void QvExtensionState::restore() const
 {
     // Held: an observer may take the extension out of the content.
-    if (Qv::QvSmartPtr<QvExtension> const extension = mReference.getExtension()) {
+    if (Qv::QvSmartPtr<QvExtension> const extension = mReference->getExtension()) {
         extension->_restoreState(*this);
     } else {
         Qv::LogDebug("QvExtensionState: cannot find object '%s' to restore state to.\n",
-            mReference.getContentPath().getPath().c_str());
+            mReference->getContentPath().getPath().c_str());
     }
 }
 
@@ -77,11 +93,11 @@ void QvExtensionState::restore(QvExtension* extension) const
 
 void QvExtensionState::restorePositionsAndOutputs() const
 {
-    if (Qv::QvSmartPtr<QvExtension> const extension = mReference.getExtension()) {
+    if (Qv::QvSmartPtr<QvExtension> const extension = mReference->getExtension()) {
         extension->_restorePositionsAndOutputs(*this);
     } else {
         Qv::LogDebug("QvInputOutputInterfaceState: cannot find object '%s' to restore state to.\n",
-            mReference.getContentPath().getPath().c_str());
+            mReference->getContentPath().getPath().c_str());
     }
 }
 

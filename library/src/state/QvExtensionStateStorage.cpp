@@ -14,7 +14,11 @@ void QvExtensionState::serialize(Archive& archive, unsigned int)
     std::string fields(mFieldBuffer->c_str(), std::min<std::size_t>(mFieldBufferSize, mFieldBuffer->capacity()));
     QvPersistence::serializeBytes(archive, "FieldBufferSize", "FieldBuffer", fields);
     QvPersistence::serializeBytes(archive, "PluginDataSize", "AdditionalData", mAdditionalData);
-    archive& boost::serialization::make_nvp("Reference", mReference);
+    if constexpr (Archive::is_loading::value) {
+        mReference = std::make_shared<QvContentReference>(); // The former one is shared.
+        mReference->enableStrongReference(true);
+    }
+    archive& boost::serialization::make_nvp("Reference", *mReference);
     if constexpr (Archive::is_loading::value) {
         mFieldBuffer->assign(fields.data(), fields.size());
         mFieldBufferSize = fields.size();

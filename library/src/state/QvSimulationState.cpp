@@ -7,6 +7,8 @@
 #include "extensions/QvSmartInterface.h"
 #include "extensions/TypeUuids.h"
 #include "modules/Configuration.h"
+#include "objects/ContentRegistryLock.h"
+#include "objects/SharedReference.h"
 #include "state/QvExtensionState.h"
 
 #include <algorithm>
@@ -19,18 +21,17 @@ namespace QvSim {
 class Task : public QvPlatform::ThreadPool::WorkUnit
 {
 public:
-    explicit Task(QvExtension* extension)
-        : mExtension(extension)
-        , mState(std::make_unique<QvExtensionState>())
+    explicit Task(std::shared_ptr<QvContentReference> extension)
+        : mExtension(std::move(extension))
     {
     }
 
-    void process() override { mState->loadState(mExtension); }
+    void process() override { mState = std::make_unique<QvExtensionState>(std::move(mExtension)); }
 
     std::unique_ptr<QvExtensionState> takeState() { return std::move(mState); }
 
 private:
-    QvExtension* mExtension;
+    std::shared_ptr<QvContentReference> mExtension;
     std::unique_ptr<QvExtensionState> mState;
 };
 
@@ -145,19 +146,27 @@ void QvSimulationState::add(std::unique_ptr<QvExtensionState> state)
         Qv::LogError("QvSimulationState::add: state can't be nullptr.\n");
         return;
     }
-    mExtensionStates.insert(std::move(state));
+    mExtensionStates.insert(mExtensionStates.end(), std::move(state)); // Most have the same priority.
 }
 
 void QvSimulationState::add(Qv::QvArray<QvExtension*> const& extensions)
 {
+    std::vector<QvExtension*> scripted;
     std::vector<Task> tasks;
     tasks.reserve(extensions.size());
-    for (QvExtension* const extension : extensions) {
-        if (extension->getCreationKey().uuid == kPythonScriptingKey.uuid) {
-            add(std::make_unique<QvExtensionState>(extension));
-        } else {
-            tasks.emplace_back(extension);
+    {
+        // Here for all of them: the threads would queue for the registry.
+        ContentRegistryLock const lock;
+        for (QvExtension* const extension : extensions) {
+            if (extension->getCreationKey().uuid == kPythonScriptingKey.uuid) {
+                scripted.push_back(extension);
+            } else {
+                tasks.emplace_back(getSharedReference(*extension));
+            }
         }
+    }
+    for (QvExtension* const extension : scripted) {
+        add(std::make_unique<QvExtensionState>(extension));
     }
     QvPlatform::ThreadPoolExecute(*QvPlatform::ThreadPool::instance(0), tasks);
     for (Task& task : tasks) {

@@ -47,6 +47,17 @@ TEST(QvExtensionState, OfAnExtensionThatIsGoneRestoresNothing)
     EXPECT_EQ(log.messages()[1].text, "QvInputOutputInterfaceState: cannot find object '' to restore state to.\n");
 }
 
+TEST(QvExtensionState, OfAReplacedExtensionBelongsToTheOneInItsPlace)
+{
+    auto const replaced = makePump("replaced");
+    auto const replacing = makePump("replacing");
+    QvExtensionState const before(replaced.get());
+    QvContentRegistry::replaceExtension(replaced.get(), replacing.get());
+    QvExtensionState const after(replaced.get());
+    EXPECT_EQ(before.getExtension(), replacing.get());
+    EXPECT_EQ(after.getExtension(), replaced.get());
+}
+
 TEST(QvExtensionState, PointersAtMissingContentGoOnWaitingForIt)
 {
     auto const pump = makePump("pump");

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <memory>
+
+namespace QvSim {
+
+class QvContentReference;
+class QvExtension;
+
+/// A strong reference to the extension, the same for all who ask while one of them holds it: a thousand captured states
+/// of an extension cost the content registry no more than one. Whoever gets it leaves it as it is.
+///
+/// Any thread may call. Who wants many at once takes a ContentRegistryLock first, which saves time.
+std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension);
+
+} // namespace QvSim
