@@ -33,7 +33,7 @@ class ConfigurationsState;
 /// have the same configurations active. One of the application's own modules.
 ///
 /// A process that joins has the configurations as their files have them. All others tell it at once which are active,
-/// and it follows them, also when it is the master.
+/// and it follows them, also when it is the master. When the master restores a state, the others follow.
 class ConfigurationModule : public QvSim::ISimulatorModule, public QvSim::IApplicationInternal
 {
 public:
@@ -74,6 +74,8 @@ private:
     void sendStatuses() const;
     Configuration* findConfiguration(QvSim::QvContentID const& id) const;
     void followOthers();
+    void sendRestored() const;
+    void followRestored(QvSim::EventData const& data);
     std::size_t countSlaves() const;
     bool hasStatusesOfLostProcesses() const;
     bool isSynchronized(QvSim::QvSmartInterface<Configuration> const& configuration, std::size_t slaveCount) const;

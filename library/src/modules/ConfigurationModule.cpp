@@ -36,9 +36,14 @@ QvSim::EventId const kRequestEvent =
 /// How many configurations, the name of the process and a record for each configuration.
 QvSim::EventId const kStatusEvent =
     EventManagerInternal::createInternalEventId("ConfigurationModule: Synchronization Status");
+/// What is active after the master has restored a state: a record for each configuration.
+QvSim::EventId const kRestoredEvent =
+    EventManagerInternal::createInternalEventId("ConfigurationModule: Restored Configurations");
 
 /// The runtime id, "Activate" and "Activated".
 constexpr std::size_t kRecordSize = 2 * sizeof(std::uint64_t) + 2;
+/// The runtime id and "Activated".
+constexpr std::size_t kRestoredRecordSize = kRecordSize - 1;
 
 std::pair<bool, bool> statusOf(Configuration const& configuration)
 {
@@ -106,6 +111,7 @@ void ConfigurationModule::registerEventListeners()
     mEventListeners << events.registerListener(kRequestEvent,
                            [this](EventData const&) { mStatusRequested |= !getApplication()->isMaster(); })
                     << events.registerListener(kStatusEvent, this, &ConfigurationModule::_processSynchronizationEvents)
+                    << events.registerListener(kRestoredEvent, this, &ConfigurationModule::followRestored)
                     << events.registerListener(
                            QvSim::QvApplication::kNewNetworkApplicationAddedEvent, [this](EventData const&) {
                                m_heardProcesses.clear();
@@ -168,6 +174,9 @@ void ConfigurationModule::onPreUpdate(eApplicationMode)
     steps.run([&] { followOthers(); });
     bool const hadRequests = mState->hasRequests();
     steps.run([&] { mState->processRequests(false); });
+    if (mState->takeRestored() && getApplication()->isMaster()) {
+        sendRestored();
+    }
     if ((hadRequests && !mState->hasRequests()) || mConfigurationsChanged || mStatusRequested) {
         _sendSynchronizationEvent();
         if (mConfigurationsChanged && getApplication()->isMaster()) {
@@ -297,6 +306,35 @@ void ConfigurationModule::followOthers()
         mStatusRequested = true;
         mState->follow(wanted);
     }
+}
+
+void ConfigurationModule::sendRestored() const
+{
+    EventData data;
+    for (auto const& configuration : mState->getConfigurations()) {
+        auto const [first, second] = configuration.getExtension()->getContentID().getRuntimeIDAsWords();
+        data << first << second << configuration->getActivatedField().getValue();
+    }
+    EventManagerInternal::sendEventRemotely(kRestoredEvent, data);
+}
+
+void ConfigurationModule::followRestored(EventData const& data)
+{
+    if (getApplication()->isMaster()) {
+        return;
+    }
+    std::map<QvSim::QvSmartInterface<Configuration>, bool> restored;
+    while (data._getRemainingSize() >= kRestoredRecordSize) {
+        std::uint64_t first = 0;
+        std::uint64_t second = 0;
+        bool isActive = false;
+        data >> first >> second >> isActive;
+        if (auto* const configuration = findConfiguration(QvSim::QvContentID::createFromWords(first, second))) {
+            restored.emplace(configuration, isActive);
+        }
+    }
+    mStatusRequested = true;
+    mState->follow(restored);
 }
 
 std::size_t ConfigurationModule::countSlaves() const

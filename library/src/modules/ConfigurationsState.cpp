@@ -77,6 +77,7 @@ void ConfigurationsState::onAddConfiguration(Configuration* configuration)
 
 void ConfigurationsState::onRestored(Configuration* configuration)
 {
+    m_isRestored = true;
     resume(*configuration);
     Qv::AllSteps steps;
     enter(*configuration, steps);

@@ -7,6 +7,7 @@
 
 #include <map>
 #include <set>
+#include <utility>
 #include <vector>
 
 namespace Qv {
@@ -44,6 +45,8 @@ public:
     /// The fields of a configuration have been restored, and those of all other content follow: it is active from now
     /// on if it was then, in every mode, and nothing is applied or taken back.
     void onRestored(Configuration* configuration);
+    /// Whether that has happened since the last time.
+    bool takeRestored() { return std::exchange(m_isRestored, false); }
 
     Configurations const& getConfigurations() const { return mConfigurations; }
 
@@ -139,6 +142,7 @@ private:
     bool mProcessing = false;
     int mApplyingCount = 0;
     Configurations m_changedConfigurations;
+    bool m_isRestored = false;
 };
 
 } // namespace QvContent

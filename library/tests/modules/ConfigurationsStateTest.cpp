@@ -1,13 +1,11 @@
 #include "ConfiguredApplication.h"
 #include "QvData/ContainerDiff.h"
 #include "QvData/FieldUtilities.h"
+#include "StoredState.h"
 #include "objects/QvContentDispatcher.h"
-#include "state/QvSimulationState.h"
-#include "state/QvSimulationStateSerializer.h"
 #include "stations/QvSeat.h"
 
 #include <cstdint>
-#include <sstream>
 #include <string>
 #include <utility>
 #include <vector>
@@ -56,18 +54,6 @@ protected:
         (*after)["Activate"].setValue(on);
         QvContent::ConfigurationContainer& reference = *parent->_findExtension(other);
         dynamic_cast<QvData::ContainerDiff&>(reference["ApplyInputsData"]).diff(*before, *after);
-    }
-
-    /// As a file keeps it.
-    static Qv::QvSmartPtr<QvSim::QvSimulationState> capture(Qv::QvArray<QvSim::QvExtension*> const& extensions)
-    {
-        Qv::QvSmartPtr<QvSim::QvSimulationState> const state(new QvSim::QvSimulationState);
-        state->add(extensions);
-        std::stringstream file;
-        EXPECT_TRUE(QvSim::QvSimulationStateSerializer(state.get()).save(file, "", 0));
-        QvSim::QvSimulationStateSerializer stored;
-        EXPECT_TRUE(stored.load(file, "", 0));
-        return stored.getSimulationState();
     }
 
     Pump m_pump = makePump("Pump");
@@ -451,7 +437,7 @@ TEST_F(ConfigurationsStateTest, ARestoredStateHasActiveWhatWasActiveThen)
         for (bool const wasActive : {true, false}) {
             SCOPED_TRACE(std::to_string(int(mode)) + " " + std::to_string(wasActive));
             activate(m_night, wasActive);
-            auto const state = capture({m_night, m_pump, removed});
+            auto const state = captureStoredState({m_night, m_pump, removed});
             activate(m_night, !wasActive);
             m_application->_setApplicationMode(mode);
             state->restorePositionsAndOutputs();
@@ -480,7 +466,7 @@ TEST_F(ConfigurationsStateTest, ARestoredStateHasActiveWhatWasActiveThen)
     }
 
     m_night->getActivateField() = true;
-    auto const state = capture({m_night, m_pump});
+    auto const state = captureStoredState({m_night, m_pump});
     m_application->update();
     state->restore();
     m_application->update();

@@ -2,6 +2,7 @@
 #include "ConfiguredApplication.h"
 #include "JoinedProcess.h"
 #include "Processes.h"
+#include "StoredState.h"
 #include "TemporaryFolder.h"
 #include "extensions/RegisterType.h"
 #include "files/QvObjectSerializer.h"
@@ -59,14 +60,16 @@ public:
         application->add(m_site.get());
     }
 
+    QvSim::QvExtension* find(char const* name) const { return m_site->findExtensionByName(name, false); }
+
     QvContent::Configuration& configuration(char const* name) const
     {
-        return *QvSim::implementationAs<QvContent::Configuration>(m_site->findExtensionByName(name, false));
+        return *QvSim::implementationAs<QvContent::Configuration>(find(name));
     }
 
     bool isActive(char const* name) const
     {
-        double const speed = TestContent::pumpOf(m_site->findExtensionByName("Pump", false)).speed.getValue();
+        double const speed = TestContent::pumpOf(find("Pump")).speed.getValue();
         return configuration(name).getActivatedField().getValue() && speed == 2;
     }
 
@@ -211,6 +214,47 @@ TEST(ConfiguredProcessesTest, ASlaveKnowsWhatAConfigurationSwitches)
             };
             int const conflict = member.configuration("Shift").getProxy()->getErrorCount() > 0 ? kConflict : 0;
             *slaveHas = has("Shift", kShift) | has("Night", kNight) | has("Day", kDay) | conflict;
+            return isOver.isReached();
+        });
+    });
+}
+
+TEST(ConfiguredProcessesTest, WhatTheMasterRestoresIsActiveEverywhere)
+{
+    if (!runsAlone()) {
+        return;
+    }
+    TemporaryFolder const folder;
+    std::string const path = makeSite(folder);
+    Tape tape;
+    Shared<bool> isNightActive;
+    Shared<eApplicationMode> mode;
+    Milestone isOver;
+    Process const master([&] {
+        Member member(tape, eCommunicationModel::kMaster, path);
+        member.runUntil([&] { return member.countProcesses() == 2; });
+        member.changeMode(eApplicationMode::kEditing);
+        auto& night = member.configuration("Night");
+        Qv::QvSmartPtr<QvSim::QvSimulationState> states[2];
+        for (bool const isActive : {false, true}) {
+            night.getActivateField() = isActive;
+            member.runUntil([&] { return *isNightActive == isActive; });
+            states[isActive] = captureStoredState({night.getProxy(), member.find("Pump")});
+        }
+        member.changeMode(eApplicationMode::kSimulating);
+        member.runUntil([&] { return *mode == eApplicationMode::kSimulating; });
+        for (bool const isActive : {false, true, false}) {
+            states[isActive]->restore();
+            member.runUntil([&] { return *isNightActive == isActive; });
+            EXPECT_EQ(member.isActive("Night"), isActive);
+        }
+        isOver.reach();
+    });
+    Process const slave([&] {
+        Member member(tape, eCommunicationModel::kSlave, path);
+        member.runUntil([&] {
+            *isNightActive = member.isActive("Night");
+            *mode = member.application->getApplicationMode();
             return isOver.isReached();
         });
     });
