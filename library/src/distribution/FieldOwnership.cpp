@@ -78,7 +78,7 @@ FieldOwnership::FieldToOwner* FieldOwnership::findEntry(FieldBase const* field)
 bool FieldOwnership::isOutOfDate(FieldToOwner const& entry) const
 {
     bool const isOld = std::abs(distance(entry.mLastChange.frame, m_context.mFrame)) >= kLongestWay;
-    return !entry.mField || (isOld && !entry.mIsLocalOnly);
+    return !entry.mField || (isOld && !entry.mIsLocalOnly && !entry.mIsHeld);
 }
 
 QvUuid FieldOwnership::_getOwner(FieldBase const* field)
@@ -136,16 +136,55 @@ void FieldOwnership::_removeFieldsObserver(QvExtension* extension)
 
 // Changes made here
 
-void FieldOwnership::_addFieldObserver(FieldBase const* field, ReplicationReason reason)
+FieldOwnership::ObservedFields& FieldOwnership::observe(FieldBase const& container)
 {
-    FieldBase const& container = topContainerOf(*field);
     ObservedFields& observed = mFieldObservers[&container];
     if (!observed.observer.isRegistered()) {
-        observed.isLocal = implementationAs<ILocalExtension>(field->getOwnerExtension()) != nullptr;
+        observed.isLocal = implementationAs<ILocalExtension>(container.getOwnerExtension()) != nullptr;
         observed.observer =
             container.addObserver([this, &observed](FieldBase const& changed) { onFieldChanged(changed, observed); });
     }
+    return observed;
+}
+
+void FieldOwnership::watchDevice(QvExtension& device)
+{
+    observe(*device.getOutputContainer()).isWatched = true;
+}
+
+void FieldOwnership::_addFieldObserver(FieldBase const* field, ReplicationReason reason)
+{
+    ObservedFields& observed = observe(topContainerOf(*field));
     observed.fields[field].add(reason);
+    if (observed.isWatched) {
+        sendHeldFields(*field);
+    }
+}
+
+void FieldOwnership::sendHeldFields(FieldBase const& top)
+{
+    FieldToOwner const* const entry = findEntry(&top);
+    if (entry && entry->mIsHeld) {
+        sendChange(top);
+    }
+    for (FieldBase const* const child : top.getChildren()) {
+        sendHeldFields(*child);
+    }
+}
+
+void FieldOwnership::sendHeldFields()
+{
+    std::vector<QvData::Reference<FieldBase const>> held;
+    for (auto const& [field, entry] : mFieldToOwners) {
+        if (entry.mIsHeld && entry.mField) {
+            held.push_back(entry.mField);
+        }
+    }
+    for (auto const& field : held) {
+        if (isReplicated(*field, observe(topContainerOf(*field)))) {
+            sendChange(*field);
+        }
+    }
 }
 
 void FieldOwnership::_removeFieldObserver(FieldBase const* field, ReplicationReason reason)
@@ -183,7 +222,13 @@ bool FieldOwnership::isReplicated(FieldBase const& field, ObservedFields const& 
 void FieldOwnership::onFieldChanged(FieldBase const& changed, ObservedFields const& observed)
 {
     FieldBase const& field = replicatedFieldOf(changed);
-    if (!isLocalChange(field) || !isReplicated(field, observed)) {
+    if (!isLocalChange(field)) {
+        return;
+    }
+    if (observed.isWatched && !UnownedChanges::areBeingMade()) {
+        _setOwner(&field, m_context.mLocalUuid, makeStamp(field)).mIsHeld = true;
+    }
+    if (!isReplicated(field, observed)) {
         return;
     }
     if (observed.isLocal) {
@@ -322,7 +367,7 @@ bool FieldOwnership::takeOver(FieldBase const& field, QvUuid const& sender, Stam
     if (sender == m_context.mLocalUuid || (entry && !isLater(stamp, sender, *entry))) {
         return false;
     }
-    _setOwner(&field, sender, stamp);
+    _setOwner(&field, sender, stamp).mIsHeld = false;
     // What a master changes goes out with its frames anyway, but for the fields of others.
     if (m_context.isMaster()) {
         _addFieldObserver(&field, ReplicationReason::kOwnedElsewhere);

@@ -46,6 +46,8 @@ public:
         Stamp mLastChange;
         /// Of a local extension: the others hear nothing of it, and their frames never count here.
         bool mIsLocalOnly = false;
+        /// Of a device at which this process sits: no frame knows better. Who comes to need the value is told.
+        bool mIsHeld = false;
         /// A vector, whose elements change one by one: they are sent together.
         bool mIsSentLater = false;
     };
@@ -64,6 +66,12 @@ public:
 
     /// With entries that are out of date.
     Owners const& getOwners() const { return mFieldToOwners; }
+
+    /// From then on this process answers for what it changes of the device, also before a connection or another process
+    /// needs it.
+    void watchDevice(QvExtension& device);
+    /// For a process that has joined.
+    void sendHeldFields();
 
     /// From then on the field belongs to this process once that changes it.
     void _addFieldObserver(QvData::FieldBase const* field, ReplicationReason reason);
@@ -119,6 +127,7 @@ private:
         QvData::DelegateConnection observer;
         std::unordered_map<QvData::FieldBase const*, ReplicationReasons> fields;
         bool isLocal = false;
+        bool isWatched = false;
     };
 
     bool _shouldWriteValueDefault(QvData::FieldBase& field);
@@ -134,6 +143,8 @@ private:
     void forget(QvData::FieldBase const& field);
     void dropOldEntries();
 
+    ObservedFields& observe(QvData::FieldBase const& container);
+    void sendHeldFields(QvData::FieldBase const& top);
     bool isLocalChange(QvData::FieldBase const& field) const;
     static bool isReplicated(QvData::FieldBase const& field, ObservedFields const& observed);
     void onFieldChanged(QvData::FieldBase const& changed, ObservedFields const& observed);

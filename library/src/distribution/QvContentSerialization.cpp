@@ -188,12 +188,15 @@ void QvContentSerialization::setContent(QvContentDispatcher const* dispatcher, Q
                 m_context->mConfigurationModule = module.getExtension();
             }
         }
-        mEventListeners << application->getApplicationContext().getEventManager()->registerListener(
-            kContentSerializationDumpState, EventManager::Callback([this](EventData const& data) {
-                std::string fileName;
-                data >> fileName;
-                _onDumpSerializationState(fileName);
-            }));
+        EventManager& events = *application->getApplicationContext().getEventManager();
+        mEventListeners << events.registerListener(
+                               kContentSerializationDumpState, EventManager::Callback([this](EventData const& data) {
+                                   std::string fileName;
+                                   data >> fileName;
+                                   _onDumpSerializationState(fileName);
+                               }))
+                        << events.registerListener(QvApplication::kNewNetworkApplicationAddedEvent,
+                               EventManager::Callback([this](EventData const&) { m_ownership->sendHeldFields(); }));
     }
     mContentDispatcher = dispatcher;
     if (mContentDispatcher) {

@@ -11,6 +11,7 @@
 #include "extensions/QvExtensionSorter.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "modules/Configuration.h"
+#include "stations/IDevice.h"
 #include "training/QvQHLInterface.h"
 
 #include <algorithm>
@@ -73,6 +74,10 @@ void ReplicationRules::_onExtensionAdded(QvExtension& extension)
         if (!marked.empty()) {
             mMetadataFields[&extension] = std::move(marked);
         }
+    }
+    if (!m_context.isMaster() && implementationAs<IDevice>(&extension) &&
+        !implementationAs<ILocalExtension>(&extension)) {
+        m_ownership.watchDevice(extension);
     }
 }
 

@@ -6,6 +6,8 @@
 #include "TwinContent.h"
 #include "application/ISlaveDataProducer.h"
 #include "distribution/UnownedChanges.h"
+#include "events/EventData.h"
+#include "events/EventManager.h"
 #include "events/QvSimEventID.h"
 #include "events/QvSimEventListener.h"
 #include "extensions/ILocalExtension.h"
@@ -24,6 +26,20 @@ using namespace QvData;
 using namespace QvSim;
 
 namespace {
+
+struct Device : IExtension, IDevice
+{
+    explicit Device(QvExtension* proxy)
+        : IExtension(proxy, 0)
+        , IDevice(proxy)
+        , m_zero("zero", 0, proxy->getInputContainer())
+        , m_angle("angle", 0, proxy->getOutputContainer())
+    {
+    }
+
+    Field<int> m_zero;
+    Field<int> m_angle;
+};
 
 /// A master and two slaves.
 class QvContentSerializationTest : public testing::Test
@@ -262,20 +278,6 @@ TEST_F(QvContentSerializationTest, InterfacesOfObjectsAreSentOnceTheyChange)
 
 TEST_F(QvContentSerializationTest, DevicesAreSentWholeWhileTheyAreCalibrated)
 {
-    struct Device : IExtension, IDevice
-    {
-        explicit Device(QvExtension* proxy)
-            : IExtension(proxy, 0)
-            , IDevice(proxy)
-            , m_zero("zero", 0, proxy->getInputContainer())
-            , m_angle("angle", 0, proxy->getOutputContainer())
-        {
-        }
-
-        Field<int> m_zero;
-        Field<int> m_angle;
-    };
-
     std::vector<FieldBase*> zeros;
     std::vector<QvSmartInterface<IDevice>> devices;
     for (Side& side : m_sides) {
@@ -297,6 +299,40 @@ TEST_F(QvContentSerializationTest, DevicesAreSentWholeWhileTheyAreCalibrated)
     EXPECT_TRUE(m_sides[0].serialization->disableDeviceTransfer(devices[0]));
     EXPECT_EQ(countSentFields(), 1);
     EXPECT_FALSE(m_sides[0].serialization->enableDeviceTransfer({}));
+}
+
+TEST_F(QvContentSerializationTest, EverybodyHearsOfALeverThatIsHeldBeforeTheyNeedIt)
+{
+    std::vector<FieldBase*> angles;
+    auto const addLever = [&](Side& side) {
+        Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+        angles.push_back(&(new Device(extension.get()))->m_angle);
+        side.add(extension, "lever");
+    };
+    auto const connect = [&](Side& side, FieldBase& angle) {
+        UnownedChanges const scope;
+        side.connect(angle);
+    };
+    addEverywhere(addLever);
+    angles[1]->setValue(5);
+    deliverEvents();
+    EXPECT_EQ(valuesOf(angles), (Values{0, 5, 0}));
+    for (std::size_t i = 0; i < 3; ++i) {
+        connect(m_sides[i], *angles[i]);
+    }
+    exchange();
+    deliverEvents();
+    exchange();
+    EXPECT_EQ(valuesOf(angles), Values(3, 5));
+
+    Side newcomer(QvContentSerialization::kSlave, m_application.get());
+    addLever(newcomer);
+    connect(newcomer, *angles[3]);
+    m_application->getApplicationContext().getEventManager()->sendEvent(
+        QvApplication::kNewNetworkApplicationAddedEvent, EventData() << std::uint32_t());
+    deliverEvents();
+    deliverEvents();
+    EXPECT_EQ(valuesOf(angles), Values(4, 5));
 }
 
 TEST_F(QvContentSerializationTest, AChangeOfASlaveReachesEverybodyAndStays)
