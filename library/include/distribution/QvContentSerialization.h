@@ -76,6 +76,10 @@ public:
     bool enableDeviceTransfer(QvSmartInterface<IDevice> const& device);
     bool disableDeviceTransfer(QvSmartInterface<IDevice> const& device);
 
+    /// Has the slaves take over the value of a field that frames do not carry. For the master, when it alone has set
+    /// it.
+    void sendValue(QvData::FieldBase const& field);
+
     void onApplicationModeChange(eApplicationMode previous, eApplicationMode next) override;
 
     /// Writes the header but for its clock readings, and the payload.

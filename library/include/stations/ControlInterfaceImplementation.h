@@ -1,5 +1,6 @@
 #pragma once
 
+#include "extensions/IExtensionState.h"
 #include "extensions/QvSmartInterface.h"
 #include "objects/IMechanismAddOn.h"
 #include "objects/ISceneAddOn.h"
@@ -14,13 +15,20 @@ class Proxy;
 namespace QvContent {
 
 /// The control interface that its factory key makes. Mechanisms and scenes take it on top of their parts.
-class ControlInterfaceImplementation : public ControlInterface, public QvDynamics::IMechanismAddOn, public ISceneAddOn
+class ControlInterfaceImplementation : public ControlInterface,
+                                       public QvDynamics::IMechanismAddOn,
+                                       public ISceneAddOn,
+                                       public QvSim::IExtensionState
 {
 public:
     explicit ControlInterfaceImplementation(QvSim::QvObject* proxy);
     ~ControlInterfaceImplementation() override;
 
     void onSynchronized(QvSim::IExtension const& definition) override;
+    /// All processes get the inputs that the machine has back: frames carry only what the levers give it.
+    void onStateRestore(std::istream& stream) override;
+    /// After the machine.
+    int getRestoreStatePriority() const override;
 
     bool isCompatible(QvSim::QvExtension* extension) const override;
     bool onExtensionAdded(QvSim::QvExtension* extension) override;

@@ -29,7 +29,7 @@ public:
     void onInactive() override;
     /// Another process may have sent its state, with the fields of the connections that it has.
     void onLoaded(std::istream& stream, int version) override;
-    /// What was captured may be of other connections: the machine has its inputs back, and the levers stand elsewhere.
+    /// What was captured may be of other connections.
     void onStateRestore(std::istream& stream) override;
     /// After the machines.
     int getRestoreStatePriority() const override;
@@ -73,6 +73,8 @@ public:
     std::pair<QvData::FieldBase*, QvData::FieldBase*> getFields(Data const& line);
 
     void _cleanup();
+    /// The machine has got other inputs than the levers say: it keeps them until these move.
+    void adoptValues();
 
 private:
     bool isConnected() const { return m_mappedControlInterface && m_mappedDevice; }

@@ -78,6 +78,8 @@ public:
     void _removeFieldObserver(QvData::FieldBase const* field, ReplicationReason reason);
     /// Forgets all about the fields of an extension that leaves.
     void _removeFieldsObserver(QvExtension* extension);
+    /// All others take the value over.
+    void sendChange(QvData::FieldBase const& field);
 
 private:
     /// What is read at this moment.
@@ -150,7 +152,6 @@ private:
     void onFieldChanged(QvData::FieldBase const& changed, ObservedFields const& observed);
     void _onNeedToChangeFieldOwnership(QvData::FieldBase const& field);
     void _onNeedToChangeFieldOwnershipLocallyOnly(QvData::FieldBase const& field);
-    void sendChange(QvData::FieldBase const& field);
     void sendLater(QvData::FieldBase const& vector);
     void sendChangedVectors();
 

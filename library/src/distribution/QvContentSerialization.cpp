@@ -316,6 +316,13 @@ bool QvContentSerialization::disableDeviceTransfer(QvSmartInterface<IDevice> con
 
 // Frames
 
+void QvContentSerialization::sendValue(QvData::FieldBase const& field)
+{
+    if (m_context->isMaster() && m_context->mExtensionHashMap->isRegistered(field.getOwnerExtension())) {
+        m_ownership->sendChange(field);
+    }
+}
+
 void QvContentSerialization::saveContentState(SlaveData& frame)
 {
     QvApplication const* const application = m_context->mApplication;

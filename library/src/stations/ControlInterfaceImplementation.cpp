@@ -2,11 +2,15 @@
 
 #include "QvData/Container.h"
 #include "QvData/Proxy.h"
+#include "application/ApplicationObject.h"
+#include "distribution/QvContentSerialization.h"
 #include "extensions/QvExtensionFactory.h"
 #include "objects/QvObject.h"
 #include "stations/ControlPreset.h"
+#include "stations/DeviceMappingImplementation.h"
 
 #include <memory>
+#include <set>
 
 namespace QvContent {
 
@@ -29,6 +33,16 @@ bool addProxy(QvData::Container& fields, std::string const& name, QvData::Types:
     proxy->_setDeletable(true);
     fields._addField(proxy.release(), fields.begin() + static_cast<std::ptrdiff_t>(index));
     return true;
+}
+
+/// Null when the extension is in no application.
+QvSim::ApplicationObject* findApplicationObject(QvExtension const& extension)
+{
+    QvSim::QvObject* top = extension.getOwner();
+    while (top && top->getOwner()) {
+        top = top->getOwner();
+    }
+    return QvSim::implementationAs<QvSim::ApplicationObject>(top);
 }
 
 FieldBase* nullIfInvalid(FieldBase& field)
@@ -191,6 +205,37 @@ void ControlInterfaceImplementation::onSynchronized(QvSim::IExtension const& def
     }
     // An instance that has just taken over the id of its definition.
     m_controlID = getProxy()->getContentID().toString();
+}
+
+// Restored states
+
+int ControlInterfaceImplementation::getRestoreStatePriority() const
+{
+    return kDefaultPriority + 1;
+}
+
+void ControlInterfaceImplementation::onStateRestore(std::istream&)
+{
+    QvSim::ApplicationObject* const application = findApplicationObject(*getProxy());
+    auto const serialization = application ? application->getContentSerialization() : nullptr;
+    std::set<QvSim::QvSmartInterface<QvSim::DeviceMappingImplementation>> mappings;
+    for (FieldBase* const input : getProxy()->getInputContainer()->getChildren()) {
+        auto const* const proxy = dynamic_cast<QvData::Proxy const*>(input);
+        for (std::size_t i = 0; proxy && i < proxy->getLinks().size(); ++i) {
+            FieldBase const* const field = proxy->getLinks()[i].getField();
+            if (field && serialization && field->_getIncomingConnections().empty()) {
+                serialization->sendValue(*field);
+            }
+            for (std::size_t j = 0; field && j < field->_getIncomingConnections().size(); ++j) {
+                mappings.emplace(field->_getIncomingConnections()[j]->getSourceNode());
+            }
+        }
+    }
+    for (auto const& mapping : mappings) {
+        if (mapping) {
+            mapping->adoptValues();
+        }
+    }
 }
 
 } // namespace QvContent

@@ -181,6 +181,11 @@ void DeviceMappingImplementation::onLoaded(std::istream&, int)
 void DeviceMappingImplementation::onStateRestore(std::istream&)
 {
     m_connected = isConnected();
+    adoptValues();
+}
+
+void DeviceMappingImplementation::adoptValues()
+{
     Qv::FlagGuard const connecting(m_isConnecting);
     for (DeviceConnection& connection : m_deviceConnections) {
         connection._adoptValues();

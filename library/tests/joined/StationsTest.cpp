@@ -4,7 +4,9 @@
 #include "../stations/TestStations.h"
 #include "JoinedApplications.h"
 #include "TemporaryFolder.h"
+#include "application/ApplicationObject.h"
 #include "files/QvObjectSerializer.h"
+#include "state/QvExtensionState.h"
 #include "stations/ControlInterface.h"
 #include "stations/ControlPreset.h"
 #include "stations/ControlPresetsManager.h"
@@ -127,6 +129,24 @@ TEST_F(JoinedStationsTest, ARoleGivesTheMachineToTheOperatorOfASeat)
         processes.frame();
         processes.frame();
         processes.everywhere([&] { EXPECT_EQ(QvRoleSeat::getSeats(m_driver.get())[0], m_right.get()); });
+    });
+}
+
+/// No frame carries what no lever feeds.
+TEST_F(JoinedStationsTest, ARestoredMachineHasItsInputsInAllProcessesAlthoughNobodyPlays)
+{
+    JoinedApplications::run(2, [this](JoinedApplications& processes) {
+        addTo(processes.application());
+        processes.joinAll(2);
+        // As the first frame from the master does.
+        processes.application().getApplicationObject()->getContentSerialization();
+        processes.in(0, [&] {
+            m_hoist.speed = 5.0;
+            QvExtensionState(m_crane->findExtensionByName("Levers", false)).restore();
+        });
+        processes.frame();
+        processes.frame();
+        processes.everywhere([&] { EXPECT_EQ(m_hoist.speed.getValue(), 5.0); });
     });
 }
 

@@ -201,8 +201,11 @@ TEST_F(DeviceMappingTest, ARestoredStateIsThatOfTheMachineAndNotOfTheLevers)
     axis()->setValue(0.5);
     QvSimulationState mapped;
     mapped.add({&mapping, m_mainPump.get()});
+    // The mapping belongs to a preset of its own.
+    QvSimulationState machine;
+    machine.add({m_levers.getExtension(), m_mainPump.get()});
 
-    for (auto const& [state, speed] : {std::pair(&unmapped, 0.0), std::pair(&mapped, 0.5)}) {
+    for (auto const& [state, speed] : {std::pair(&unmapped, 0.0), std::pair(&mapped, 0.5), std::pair(&machine, 0.5)}) {
         axis()->setValue(0.75);
         state->restore();
         EXPECT_TRUE(m_mapping->m_connected.getValue());
