@@ -77,6 +77,11 @@ bool ExtensionTexts::add(std::string const& text)
 void ExtensionTexts::replace(std::string const& former, std::string const& text)
 {
     std::lock_guard const lock(m_lock);
+    if (text.empty() && m_byText.size() < m_texts.size()) {
+        // Somebody has written a text to several fields.
+        removeIf([&](std::string const& listed) { return listed == former; });
+        return;
+    }
     std::size_t index = m_texts.size();
     if (auto const known = m_byText.find(former); known != m_byText.end()) {
         auto const place = Qv::findFromEnds(m_texts.begin(), m_texts.end(), known->second);

@@ -69,8 +69,11 @@ unsigned long removeField(QvData::Container& container, Qv::QvID const& id)
 /// Taking out those that equal the text or, when `exact` is false, contain it.
 void removeTexts(ExtensionTexts& texts, std::string const& text, bool exact)
 {
-    texts.removeIf(
-        [&](std::string const& listed) { return exact ? listed == text : listed.find(text) != std::string::npos; });
+    if (exact) {
+        texts.replace(text, {});
+    } else {
+        texts.removeIf([&](std::string const& listed) { return listed.find(text) != std::string::npos; });
+    }
 }
 
 } // namespace

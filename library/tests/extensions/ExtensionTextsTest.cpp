@@ -58,7 +58,7 @@ struct Errors
 
     void removeSecond()
     {
-        texts.removeIf([](std::string const& text) { return text == "b"; });
+        texts.replace("b", {});
         std::erase(list, "b");
     }
 
@@ -146,6 +146,17 @@ TEST(ExtensionTexts, WhoeverHearsOfATextMayChangeTheList)
         ASSERT_EQ(errors.getListed(), errors.list);
         ASSERT_EQ(errors.getShown(), errors.list);
     });
+}
+
+TEST(ExtensionTexts, ATextThatStandsInSeveralFieldsLeavesAll)
+{
+    Errors errors;
+    errors.addFirst();
+    errors.addSecond();
+    errors.show();
+    errors.texts.getFields()[0] = "b";
+    errors.texts.replace("b", {});
+    EXPECT_EQ(errors.getListed(), List());
 }
 
 TEST(ExtensionTexts, TextsOfOtherThreadsSurviveWhatSomebodyWritesToTheFields)
