@@ -11,6 +11,7 @@
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "stations/IDevice.h"
 
 #include <cstdlib>
 #include <sstream>
@@ -90,6 +91,7 @@ QvUuid FieldOwnership::_getOwner(FieldBase const* field)
 FieldOwnership::FieldToOwner& FieldOwnership::_setOwner(FieldBase const* field, QvUuid const& owner, Stamp const& stamp)
 {
     FieldToOwner& entry = mFieldToOwners[field];
+    entry.mIsHeld = entry.mIsHeld && entry.mOwner == owner;
     entry.mField = field;
     entry.mOwner = owner;
     entry.mLastChange = stamp;
@@ -176,7 +178,7 @@ void FieldOwnership::sendHeldFields()
 {
     std::vector<QvData::Reference<FieldBase const>> held;
     for (auto const& [field, entry] : mFieldToOwners) {
-        if (entry.mIsHeld && entry.mField) {
+        if (entry.mIsHeld && entry.mField && entry.mOwner == m_context.mLocalUuid) {
             held.push_back(entry.mField);
         }
     }
@@ -363,13 +365,14 @@ void FieldOwnership::dropOldEntries()
 /// False for a change that a later one has replaced, and for one that comes back to its sender.
 bool FieldOwnership::takeOver(FieldBase const& field, QvUuid const& sender, Stamp const& stamp)
 {
-    FieldToOwner const* const entry = findEntry(&field);
-    if (sender == m_context.mLocalUuid || (entry && !isLater(stamp, sender, *entry))) {
+    FieldToOwner const* const former = findEntry(&field);
+    if (sender == m_context.mLocalUuid || (former && !isLater(stamp, sender, *former))) {
         return false;
     }
-    _setOwner(&field, sender, stamp).mIsHeld = false;
+    FieldToOwner& entry = _setOwner(&field, sender, stamp);
     // What a master changes goes out with its frames anyway, but for the fields of others.
     if (m_context.isMaster()) {
+        entry.mIsHeld = implementationAs<IDevice>(field.getOwnerExtension());
         _addFieldObserver(&field, ReplicationReason::kOwnedElsewhere);
     }
     return true;

@@ -11,6 +11,7 @@
 
 #include <memory>
 #include <set>
+#include <vector>
 
 namespace QvContent {
 
@@ -43,6 +44,20 @@ QvSim::ApplicationObject* findApplicationObject(QvExtension const& extension)
         top = top->getOwner();
     }
     return QvSim::implementationAs<QvSim::ApplicationObject>(top);
+}
+
+std::vector<FieldBase const*> linkedFields(QvData::Container const& proxies)
+{
+    std::vector<FieldBase const*> fields;
+    for (FieldBase const* const field : proxies.getChildren()) {
+        auto const* const proxy = dynamic_cast<QvData::Proxy const*>(field);
+        for (std::size_t i = 0; proxy && i < proxy->getLinks().size(); ++i) {
+            if (FieldBase const* const linked = proxy->getLinks()[i].getField()) {
+                fields.push_back(linked);
+            }
+        }
+    }
+    return fields;
 }
 
 FieldBase* nullIfInvalid(FieldBase& field)
@@ -219,16 +234,13 @@ void ControlInterfaceImplementation::onStateRestore(std::istream&)
     QvSim::ApplicationObject* const application = findApplicationObject(*getProxy());
     auto const serialization = application ? application->getContentSerialization() : nullptr;
     std::set<QvSim::QvSmartInterface<QvSim::DeviceMappingImplementation>> mappings;
-    for (FieldBase* const input : getProxy()->getInputContainer()->getChildren()) {
-        auto const* const proxy = dynamic_cast<QvData::Proxy const*>(input);
-        for (std::size_t i = 0; proxy && i < proxy->getLinks().size(); ++i) {
-            FieldBase const* const field = proxy->getLinks()[i].getField();
-            if (field && serialization && field->_getIncomingConnections().empty()) {
-                serialization->sendValue(*field);
-            }
-            for (std::size_t j = 0; field && j < field->_getIncomingConnections().size(); ++j) {
-                mappings.emplace(field->_getIncomingConnections()[j]->getSourceNode());
-            }
+    for (FieldBase const* const field : linkedFields(*getProxy()->getInputContainer())) {
+        auto const& feeding = field->_getIncomingConnections();
+        if (feeding.empty() && serialization) {
+            serialization->sendValue(*field);
+        }
+        for (Qv::QvConnectionBase const* const connection : feeding) {
+            mappings.emplace(connection->getSourceNode());
         }
     }
     for (auto const& mapping : mappings) {

@@ -119,14 +119,14 @@ bool DeviceConnection::connectSource(QvExtension& mapping)
 void DeviceConnection::makeRestValue()
 {
     m_restValue.reset(m_switchInput->clone("Rest Value", nullptr));
-    QvExtension const& device = *m_source->getOwnerExtension();
+    QvExtension const* const device = m_source->getOwnerExtension();
     bool const hasModifiers =
         std::any_of(m_sinks.begin(), m_sinks.end(), [](SinkInfo const& sink) { return bool(sink.modifier); });
-    if (!hasModifiers || !device.getApplicationContext().isInApplication()) {
+    if (!hasModifiers || !device || !device->getApplicationContext().isInApplication()) {
         return;
     }
     // Somebody may hold the lever at this moment.
-    auto const newDevice = QvExtensionFactory::create(device.getCreationKey());
+    auto const newDevice = QvExtensionFactory::create(device->getCreationKey());
     if (FieldBase const* const untouched = newDevice ? newDevice->findFieldFromPath(m_source->getPath()) : nullptr) {
         m_restValue->copyValue(*untouched);
     }

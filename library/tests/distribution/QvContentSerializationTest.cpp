@@ -324,6 +324,14 @@ TEST_F(QvContentSerializationTest, EverybodyHearsOfALeverThatIsHeldBeforeTheyNee
     deliverEvents();
     exchange();
     EXPECT_EQ(valuesOf(angles), Values(3, 5));
+    // After some time, too, the master may take it over.
+    exchange(1000);
+    angles[0]->setValue(6);
+    deliverEvents();
+    exchange();
+    EXPECT_EQ(valuesOf(angles), Values(3, 6));
+    angles[1]->setValue(5);
+    deliverEvents();
 
     Side newcomer(QvContentSerialization::kSlave, m_application.get());
     addLever(newcomer);
