@@ -110,13 +110,16 @@ TEST_F(JoinedStationsTest, ARoleGivesTheMachineToTheOperatorOfASeat)
             EXPECT_EQ(move(0.5, true), Speeds(0, 0.5));
         });
 
-        // A process that comes later takes over who plays what.
+        // A process that comes later takes over who plays what, and decides on nothing.
+        processes.in(1, [&] { m_luff.speed = 1.0; });
         processes.join(1);
+        processes.application().getApplicationObject()->getContentSerialization(); // as the first frame does
         processes.clock.advance(2.1); // until the processes tell again that they are alive
         for (int frames = 0; frames < 4; ++frames) {
             processes.frame();
         }
         processes.everywhere([&] { EXPECT_EQ(QvRoleSeat::getRole(m_left.get()), m_driver.get()); });
+        processes.in(0, [&] { EXPECT_EQ(m_luff.speed.getValue(), 0.5); });
         processes.in(1, [&] { EXPECT_TRUE(QvRoleSeat::clearSeat(Qv::QvID("Left"))); });
         processes.frame();
         processes.frame();
@@ -138,8 +141,7 @@ TEST_F(JoinedStationsTest, ARestoredMachineHasItsInputsInAllProcessesAlthoughNob
     JoinedApplications::run(2, [this](JoinedApplications& processes) {
         addTo(processes.application());
         processes.joinAll(2);
-        // As the first frame from the master does.
-        processes.application().getApplicationObject()->getContentSerialization();
+        processes.application().getApplicationObject()->getContentSerialization(); // as the first frame does
         processes.in(0, [&] {
             m_hoist.speed = 5.0;
             QvExtensionState(m_crane->findExtensionByName("Levers", false)).restore();
