@@ -60,15 +60,15 @@ public:
         return isOld;
     }
 
-    /// Calls all but one, who may be null. The call throws nothing, and may lead to others.
+    /// Calls all but the stranger, who may be null. The call throws nothing, and may lead to others.
     template <class Call>
-    void callAll(void const* exception, Call const& call)
+    void callAll(void const* stranger, Call const& call)
     {
         Walk walk{0, m_walk};
         m_walk = &walk;
         while (walk.next < m_oldCount) {
             Member* const member = m_members[walk.next++].get();
-            if (member != exception) {
+            if (member != stranger) {
                 call(*member);
             }
         }

@@ -138,6 +138,13 @@ private:
         std::uint32_t childCount = 0;
     };
 
+    /// Children come with the configurations and roles behind the others, or as their object has them.
+    enum class Order
+    {
+        kGrouped,
+        kStored
+    };
+
     using Extensions = std::vector<QvExtension*>;
 
     template <class Call>
@@ -151,7 +158,7 @@ private:
     Known* placeOf(QvExtension const* extension) const;
     bool isOffered(QvExtension const* extension) const;
     Extensions everyKnown() const;
-    std::vector<Known*> childrenOf(Known const& known, bool stored) const;
+    std::vector<Known*> childrenOf(Known const& known, Order order) const;
 
     void _notifyAdd(QvExtension* extension, Known& above) const;
     void _notifyRemove(Known& known) const;

@@ -219,9 +219,9 @@ void QvContentDispatcher::tell(QvExtension* changed) const
 bool QvContentDispatcher::hasToWait(QvExtension const* changed, Round const& round) const
 {
     // What is new waits with the object that it comes into.
-    QvExtension const* const known = knownOf(changed) ? changed : changed->getOwner();
+    QvExtension const* const inside = knownOf(changed) ? changed : changed->getOwner();
     return isKnownWithin(round.extension, changed) ||
-           (round.spansSubtree ? isKnownWithin(known, round.extension) : known == round.extension);
+           (round.spansSubtree ? isKnownWithin(inside, round.extension) : inside == round.extension);
 }
 
 /// The extension is that one, or known to be below it.
@@ -268,8 +268,7 @@ QvContentDispatcher::Extensions QvContentDispatcher::everyKnown() const
     return extensions;
 }
 
-/// The children that everybody knows, in the order in which they come, or in the stored one.
-std::vector<QvContentDispatcher::Known*> QvContentDispatcher::childrenOf(Known const& known, bool stored) const
+std::vector<QvContentDispatcher::Known*> QvContentDispatcher::childrenOf(Known const& known, Order order) const
 {
     std::vector<Known*> children;
     if (known.childCount == 0) {
@@ -284,7 +283,7 @@ std::vector<QvContentDispatcher::Known*> QvContentDispatcher::childrenOf(Known c
             present.push_back(object->getExtension(i));
         }
     }
-    if (!stored) {
+    if (order == Order::kGrouped) {
         putInOrder(present);
     }
     children.reserve(present.size());
@@ -340,7 +339,7 @@ void QvContentDispatcher::_notifyRemove(Known& known) const
         m_steps->run([&] { QvContentRegistry::unignoreExtension(extension); });
         tellListeners(&Listener::onExtensionUnignored, extension);
     }
-    for (auto children = childrenOf(known, false); !children.empty(); children.pop_back()) {
+    for (auto children = childrenOf(known, Order::kGrouped); !children.empty(); children.pop_back()) {
         _notifyRemove(*children.back());
     }
     leaveLists(known);
@@ -384,7 +383,7 @@ void QvContentDispatcher::_notifyIgnore(Known& known) const
     if (known.isIgnored) {
         tellListeners(&Listener::onExtensionUnignored, extension);
     }
-    for (auto children = childrenOf(known, false); !children.empty(); children.pop_back()) {
+    for (auto children = childrenOf(known, Order::kGrouped); !children.empty(); children.pop_back()) {
         _notifyIgnore(*children.back());
     }
     tellListeners(&Listener::onExtensionIgnored, extension);
@@ -405,7 +404,7 @@ void QvContentDispatcher::_notifyUnignore(Known& known) const
     known.childrenAreContent = true;
     _addExtensionToModules(extension, m_modules);
     tellListeners(&Listener::onExtensionUnignored, extension);
-    for (Known* const child : childrenOf(known, false)) {
+    for (Known* const child : childrenOf(known, Order::kGrouped)) {
         // One that has left meanwhile is not offered for the short time until everybody hears of that.
         if (child->extension.get()->getOwner() == extension) {
             _notifyUnignore(*child);
@@ -505,7 +504,7 @@ QvContentDispatcher::Extensions QvContentDispatcher::collectOffered(bool childre
 {
     Extensions offered;
     auto const collect = [&](auto const& self, Known const& above) -> void {
-        for (Known const* const known : childrenOf(above, true)) {
+        for (Known const* const known : childrenOf(above, Order::kStored)) {
             if (!known->isOffered) {
                 continue;
             }
