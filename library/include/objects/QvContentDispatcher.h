@@ -156,7 +156,6 @@ private:
     bool isKnownWithin(QvExtension const* extension, QvExtension const* top) const;
     Known* knownOf(QvExtension const* extension) const;
     Known* placeOf(QvExtension const* extension) const;
-    bool isOffered(QvExtension const* extension) const;
     Extensions everyKnown() const;
     std::vector<Known*> childrenOf(Known const& known, Order order) const;
 

@@ -153,7 +153,8 @@ bool QvContentDispatcher::_contains(QvExtension* extension) const
 
 bool QvContentDispatcher::_contains(QvObject* object) const
 {
-    return isOffered(object);
+    Known const* const known = knownOf(object);
+    return known && known->isOffered;
 }
 
 void QvContentDispatcher::fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state)
@@ -245,12 +246,6 @@ QvContentDispatcher::Known* QvContentDispatcher::knownOf(QvExtension const* exte
 QvContentDispatcher::Known* QvContentDispatcher::placeOf(QvExtension const* extension) const
 {
     return m_topLevelExtensions.contains(extension) ? &m_top : knownOf(extension->getOwner());
-}
-
-bool QvContentDispatcher::isOffered(QvExtension const* extension) const
-{
-    Known const* const known = knownOf(extension);
-    return known && known->isOffered;
 }
 
 /// What is listed, and then what is just coming or leaving.
@@ -528,15 +523,15 @@ void QvContentDispatcher::welcomeNewcomers() const
     for (;;) {
         if (auto const module = m_modules.getNextNew()) {
             Audience<QvSimulatorModule> newcomer(module.get());
-            welcome(module.get(), collectOffered(false), [&](QvExtension* extension) {
-                if (m_modules.takesPart(module.get()) && isOffered(extension)) {
-                    _addExtensionToModules(extension, newcomer);
+            welcome(module.get(), collectOffered(false), [&](Known const& known) {
+                if (m_modules.takesPart(module.get()) && known.isOffered) {
+                    _addExtensionToModules(known.extension.get(), newcomer);
                 }
             });
         } else if (auto const listener = m_listeners.getNextNew()) {
-            welcome(listener.get(), everyKnown(), [&](QvExtension* extension) {
+            welcome(listener.get(), everyKnown(), [&](Known const& known) {
                 if (m_listeners.takesPart(listener.get())) {
-                    listener->onExtensionAdded(extension);
+                    listener->onExtensionAdded(known.extension.get());
                 }
             });
         } else {
@@ -556,7 +551,7 @@ void QvContentDispatcher::welcome(void const* newcomer, Extensions const& conten
     m_newcomer = newcomer;
     for (QvExtension* const extension : content) {
         if (Known* const known = knownOf(extension); known && std::exchange(known->isNews, false)) {
-            tellInRound(extension, false, [&] { tell(extension); });
+            tellInRound(extension, false, [&] { tell(*known); });
         }
     }
     m_newcomer = nullptr;
