@@ -4,6 +4,7 @@
 #include "QvData/Vector.h"
 #include "distribution/QvContentSerialization.h"
 #include "distribution/SlaveData.h"
+#include "distribution/VectorRecords.h"
 #include "events/QvEventDispatcher.h"
 #include "events/QvSimEventID.h"
 #include "extensions/QvInputOutputContainer.h"
@@ -123,6 +124,10 @@ FuzzTarget const sFrames(
         slave.serialization.restoreContentState(goodFrame);
         slave.serialization.restoreContentState(brokenFrame);
         bool const isRead = slave.last.getValue() == 7 && slave.numbers.hold(7);
+        // The same for a slave that passes over it.
+        VectorRecords passedOver;
+        passedOver.add(input);
+        passedOver.moveTo(goodFrame);
         slave.serialization.restoreContentState(goodFrame);
         if (slave.last.getValue() != 5 || !slave.numbers.hold(5)) {
             std::abort();
