@@ -24,9 +24,9 @@ namespace {
 
 using QvData::FieldBase;
 
-/// No change takes as many frames to reach the master and to come back in its frames. Should they still say something
-/// else, the change was lost with the process that made it, and they are right.
-constexpr std::int32_t kLongestWay = 600;
+/// No change takes as many frames to reach the master and to come back in its frames. If they say something else even
+/// then, the master has not got it: the process that made it was killed, or the master had not loaded the field yet.
+constexpr std::int32_t kLongestWay = 180;
 
 /// How many frames the second number is behind the first one. Each master begins to count anywhere.
 std::int32_t distance(std::uint32_t from, std::uint32_t to)
