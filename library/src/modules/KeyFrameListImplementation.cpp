@@ -208,10 +208,7 @@ void KeyFrameListImplementation::destroy()
 /// Other content may be loaded by now, and all of it may have been copied elsewhere: the paths lead to what is loaded.
 std::string KeyFrameListImplementation::findContentRoot(IndexItem const& item) const
 {
-    if (!item.contentRoot.empty()) {
-        return item.contentRoot;
-    }
-    std::map<std::string, int> roots;
+    std::map<std::string, int> roots{{item.contentRoot, 0}};
     auto const files = m_module->getContentFiles();
     for (std::string const& path : item.contentPaths) {
         std::string const name = std::filesystem::path(path).lexically_normal(); // It may begin with "./".
@@ -222,8 +219,9 @@ std::string KeyFrameListImplementation::findContentRoot(IndexItem const& item) c
             }
         }
     }
-    auto const best = std::ranges::max_element(roots, {}, [](auto const& root) { return root.second; });
-    return best != roots.end() ? best->first : std::string();
+    return std::ranges::max_element(roots, {}, [&](auto const& root) {
+        return std::pair(root.second, root.first == item.contentRoot);
+    })->first;
 }
 
 bool KeyFrameListImplementation::validateContent(KeyFrame const& keyFrame) const

@@ -281,9 +281,10 @@ TEST_F(KeyFrameModuleTest, findsItsContentWhateverElseIsLoadedAndWhereverThatWas
     std::string project = folderOf("project").toNativePath();
     writePlant(project + plant);
     writePlant(project + other);
+    using Files = QvSim::QvSimulationFileManagerImpl;
+    auto const files = [&] { return Files::getFrom((*application)->getApplicationContext()); };
     auto const load = [&](std::string const& name) {
-        auto const files = QvSim::QvSimulationFileManagerImpl::getFrom((*application)->getApplicationContext());
-        return files->loadObject(project + name, name, QvSim::QvSimulationFileManagerImpl::Matrix::kIdentity);
+        return files()->loadObject(project + name, name, Files::Matrix::kIdentity);
     };
     auto const expectToRestore = [&](char const* list, QvSim::QvObject* loaded, KeyFrame const& keyFrame) {
         auto& content = TestContent::pumpOf(loaded->getExtension(0));
@@ -302,13 +303,21 @@ TEST_F(KeyFrameModuleTest, findsItsContentWhateverElseIsLoadedAndWhereverThatWas
     expectToRestore("alone", loaded, alone);
     KeyFrame const both = save(open("both", true, diary), *diary);
 
-    restart();
-    std::string const copy = folderOf("copy").toNativePath();
-    std::filesystem::rename(project, copy);
-    project = copy;
-    loaded = load(plant);
-    expectToRestore("both", loaded, both);
-    load(other);
+    // In this run, and in the next one.
+    for (char const* const copy : {"copy", "other copy"}) {
+        std::filesystem::copy(project, folderOf(copy).toNativePath(), std::filesystem::copy_options::recursive);
+        project = folderOf(copy).toNativePath();
+        auto const former = files()->getAllObjects();
+        for (auto const& object : former) {
+            files()->unloadObject(object.object->getName());
+        }
+        loaded = load(plant);
+        expectToRestore("both", loaded, both);
+        expectToRestore("alone", loaded, alone);
+        restart();
+        loaded = load(plant);
+        load(other);
+    }
     expectToRestore("alone", loaded, alone);
 }
 
