@@ -5,8 +5,8 @@
 
 #include <cstdint>
 #include <memory>
-#include <set>
 #include <string>
+#include <vector>
 
 namespace QvSim {
 
@@ -24,7 +24,8 @@ public:
             std::unique_ptr<QvExtensionState> const& left, std::unique_ptr<QvExtensionState> const& right) const;
     };
 
-    using ExtensionStates = std::multiset<std::unique_ptr<QvExtensionState>, ExtensionStatePrioritySorter>;
+    /// In the order of their priorities; those of one priority in the order of addition.
+    using ExtensionStates = std::vector<std::unique_ptr<QvExtensionState>>;
 
     QvSimulationState();
     QvSimulationState(QvSimulationState const& other);

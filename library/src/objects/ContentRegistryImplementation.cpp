@@ -255,7 +255,9 @@ void ContentRegistryImplementation::replaceExtension(QvExtension* replaced, QvEx
     }
     std::lock_guard const lock(m_mutex);
     Words const id = replaced->getContentID().getRuntimeIDAsWords();
-    if (m_extensions.contains(id)) {
+    auto const entry = m_extensions.find(id);
+    if (entry != m_extensions.end()) {
+        entry->second.sharedReference.reset(); // It goes over to the other extension.
         _notifyListeners(id, [&](Listener& listener) { listener.onExtensionReplaced(replaced, replacing); });
     }
 }
@@ -331,15 +333,13 @@ std::shared_ptr<QvContentReference> ContentRegistryImplementation::getSharedRefe
 {
     std::lock_guard const lock(m_mutex);
     ExtensionInfo* const info = findInfo(&extension);
-    // It may have gone over to another extension that has replaced this one.
-    if (auto const shared = info ? info->sharedReference.lock() : nullptr;
-        shared && shared->getTarget() == &extension) {
+    if (auto const shared = info ? info->sharedReference.lock() : nullptr) {
         return shared;
     }
     // Not made in one block with its counts, which stay here as long as the extension.
     std::shared_ptr<QvContentReference> const reference(new QvContentReference);
     reference->enableStrongReference(true);
-    *reference = &extension;
+    *reference = extension.getContentID();
     if (info) {
         info->sharedReference = reference;
     }

@@ -106,8 +106,9 @@ QvSimulationState::QvSimulationState(QvSimulationState const& other)
     , mSimulationTime(other.mSimulationTime)
     , mFrameNumber(other.mFrameNumber)
 {
+    mExtensionStates.reserve(other.mExtensionStates.size());
     for (auto const& state : other.mExtensionStates) {
-        mExtensionStates.emplace_hint(mExtensionStates.end(), state->clone());
+        mExtensionStates.emplace_back(state->clone());
     }
 }
 
@@ -146,7 +147,13 @@ void QvSimulationState::add(std::unique_ptr<QvExtensionState> state)
         Qv::LogError("QvSimulationState::add: state can't be nullptr.\n");
         return;
     }
-    mExtensionStates.insert(mExtensionStates.end(), std::move(state)); // Most have the same priority.
+    ExtensionStatePrioritySorter const isBefore;
+    if (mExtensionStates.empty() || !isBefore(state, mExtensionStates.back())) {
+        mExtensionStates.push_back(std::move(state)); // Most have the same priority.
+        return;
+    }
+    auto const place = std::upper_bound(mExtensionStates.begin(), mExtensionStates.end(), state, isBefore);
+    mExtensionStates.insert(place, std::move(state));
 }
 
 void QvSimulationState::add(Qv::QvArray<QvExtension*> const& extensions)
@@ -169,6 +176,7 @@ void QvSimulationState::add(Qv::QvArray<QvExtension*> const& extensions)
         add(std::make_unique<QvExtensionState>(extension));
     }
     QvPlatform::ThreadPoolExecute(*QvPlatform::ThreadPool::instance(0), tasks);
+    mExtensionStates.reserve(mExtensionStates.size() + tasks.size());
     for (Task& task : tasks) {
         add(task.takeState());
     }
