@@ -13,9 +13,7 @@
 #include "extensions/QvInputOutputContainer.h"
 #include "stations/IDevice.h"
 
-#include <cstdlib>
 #include <sstream>
-#include <tuple>
 #include <utility>
 
 namespace QvSim {
@@ -23,16 +21,6 @@ namespace QvSim {
 namespace {
 
 using QvData::FieldBase;
-
-/// No change takes as many frames to reach the master and to come back in its frames. If they say something else even
-/// then, the master has not got it: the process that made it was killed, or the master had not loaded the field yet.
-constexpr std::int32_t kLongestWay = 180;
-
-/// How many frames the second number is behind the first one. Each master begins to count anywhere.
-std::int32_t distance(std::uint32_t from, std::uint32_t to)
-{
-    return static_cast<std::int32_t>(to - from);
-}
 
 /// The inputs or the outputs of the extension, among which the field is.
 FieldBase const& topContainerOf(FieldBase const& field)
@@ -50,6 +38,7 @@ std::int32_t const FieldOwnership::kChangeEvent = QvSimEventID::create("Extensio
 
 FieldOwnership::FieldOwnership(ReplicationContext& context)
     : m_context(context)
+    , m_owners(context)
 {
 }
 
@@ -57,82 +46,6 @@ FieldOwnership::~FieldOwnership()
 {
     for (auto const& [container, observed] : mFieldObservers) {
         observed.observer.destroy();
-    }
-}
-
-// Owners
-
-FieldOwnership::FieldToOwner* FieldOwnership::findEntry(FieldBase const* field)
-{
-    auto const entry = mFieldToOwners.find(field);
-    if (entry == mFieldToOwners.end()) {
-        return nullptr;
-    }
-    if (isOutOfDate(entry->second)) {
-        mFieldToOwners.erase(entry);
-        return nullptr;
-    }
-    return &entry->second;
-}
-
-/// So is that of a former field at the same address.
-bool FieldOwnership::isOutOfDate(FieldToOwner const& entry) const
-{
-    bool const isOld = std::abs(distance(entry.mLastChange.frame, m_context.mFrame)) >= kLongestWay;
-    return !entry.mField || (isOld && !entry.mIsLocalOnly && !entry.mIsHeld);
-}
-
-QvUuid FieldOwnership::_getOwner(FieldBase const* field)
-{
-    FieldToOwner const* const entry = findEntry(field);
-    return entry ? entry->mOwner : QvUuid::NullUuid();
-}
-
-FieldOwnership::FieldToOwner& FieldOwnership::_setOwner(FieldBase const* field, QvUuid const& owner, Stamp const& stamp)
-{
-    FieldToOwner& entry = mFieldToOwners[field];
-    entry.mIsHeld = entry.mIsHeld && entry.mOwner == owner;
-    entry.mField = field;
-    entry.mOwner = owner;
-    entry.mLastChange = stamp;
-    return entry;
-}
-
-/// For a change that is made now: it is later than all that is known here.
-FieldOwnership::Stamp FieldOwnership::makeStamp(FieldBase const& field)
-{
-    FieldToOwner const* const entry = findEntry(&field);
-    if (!entry || distance(entry->mLastChange.frame, m_context.mFrame) > 0) {
-        return {m_context.mFrame, 0};
-    }
-    return {entry->mLastChange.frame, entry->mLastChange.count + 1};
-}
-
-/// Of two that nobody has seen before he made the other one, any will do, but the same everywhere.
-bool FieldOwnership::isLater(Stamp const& stamp, QvUuid const& sender, FieldToOwner const& entry)
-{
-    Stamp const& last = entry.mLastChange;
-    return stamp.frame == last.frame ? std::tie(stamp.count, sender) > std::tie(last.count, entry.mOwner)
-                                     : distance(last.frame, stamp.frame) > 0;
-}
-
-void FieldOwnership::forget(FieldBase const& field)
-{
-    mFieldToOwners.erase(&field);
-    for (FieldBase const* const child : field.getChildren()) {
-        forget(*child);
-    }
-}
-
-void FieldOwnership::_removeFieldsObserver(QvExtension* extension)
-{
-    for (FieldBase const* const container : extension->getFieldsContainer()->getChildren()) {
-        if (auto const observed = mFieldObservers.extract(container)) {
-            observed.mapped().observer.destroy();
-        }
-    }
-    if (!mFieldToOwners.empty()) {
-        forget(*extension->getFieldsContainer());
     }
 }
 
@@ -165,7 +78,7 @@ void FieldOwnership::_addFieldObserver(FieldBase const* field, ReplicationReason
 
 void FieldOwnership::sendHeldFields(FieldBase const& top)
 {
-    FieldToOwner const* const entry = findEntry(&top);
+    FieldOwners::FieldToOwner const* const entry = m_owners.find(&top);
     if (entry && entry->mIsHeld) {
         sendChange(top);
     }
@@ -177,7 +90,7 @@ void FieldOwnership::sendHeldFields(FieldBase const& top)
 void FieldOwnership::sendHeldFields()
 {
     std::vector<QvData::Reference<FieldBase const>> held;
-    for (auto const& [field, entry] : mFieldToOwners) {
+    for (auto const& [field, entry] : m_owners.getEntries()) {
         if (entry.mIsHeld && entry.mField && entry.mOwner == m_context.mLocalUuid) {
             held.push_back(entry.mField);
         }
@@ -205,6 +118,18 @@ void FieldOwnership::_removeFieldObserver(FieldBase const* field, ReplicationRea
     }
 }
 
+void FieldOwnership::_removeFieldsObserver(QvExtension* extension)
+{
+    for (FieldBase const* const container : extension->getFieldsContainer()->getChildren()) {
+        if (auto const observed = mFieldObservers.extract(container)) {
+            observed.mapped().observer.destroy();
+        }
+    }
+    if (!m_owners.empty()) {
+        m_owners.eraseTree(*extension->getFieldsContainer());
+    }
+}
+
 /// Itself, or with a container around it.
 bool FieldOwnership::isReplicated(FieldBase const& field, ObservedFields const& observed)
 {
@@ -228,7 +153,7 @@ void FieldOwnership::onFieldChanged(FieldBase const& changed, ObservedFields con
         return;
     }
     if (observed.isWatched && !UnownedChanges::areBeingMade()) {
-        _setOwner(&field, m_context.mLocalUuid, makeStamp(field)).mIsHeld = true;
+        m_owners.change(field).mIsHeld = true;
     }
     if (!isReplicated(field, observed)) {
         return;
@@ -254,10 +179,10 @@ void FieldOwnership::_onNeedToChangeFieldOwnership(FieldBase const& field)
 {
     if (!m_context.isMaster() && UnownedChanges::areBeingMade()) {
         // The frames bring back what all others have, whoever has changed it.
-        mFieldToOwners.erase(&field);
+        m_owners.erase(field);
         return;
     }
-    if (m_context.isMaster() && _getOwner(&field).isNull()) {
+    if (m_context.isMaster() && m_owners._getOwner(&field).isNull()) {
         return;
     }
     if (field.getType() == QvData::Types::kVectorType) {
@@ -270,30 +195,26 @@ void FieldOwnership::_onNeedToChangeFieldOwnership(FieldBase const& field)
 /// The other processes follow the master with their copies.
 void FieldOwnership::_onNeedToChangeFieldOwnershipLocallyOnly(FieldBase const& field)
 {
-    _setOwner(&field, m_context.mLocalUuid, makeStamp(field)).mIsLocalOnly = true;
+    m_owners.change(field).mIsLocalOnly = true;
 }
 
 void FieldOwnership::sendChange(FieldBase const& field)
 {
-    Stamp const stamp = makeStamp(field);
     std::ostringstream stream;
-    bool isWritten = false;
     {
         ByteWriter bytes(stream);
-        isWritten = _serializeFullFieldInfo(field, m_context, bytes);
-        bytes.put(stamp);
+        if (!_serializeFullFieldInfo(field, m_context, bytes)) {
+            return;
+        }
+        bytes.put(m_owners.change(field).mLastChange);
     }
-    if (isWritten) {
-        _setOwner(&field, m_context.mLocalUuid, stamp);
-        std::string_view const payload = stream.view();
-        QvEventDispatcher::sendEventLocallyAndRemotely(QvSimEvent(kChangeEvent, payload.size(), payload.data()));
-    }
+    std::string_view const payload = stream.view();
+    QvEventDispatcher::sendEventLocallyAndRemotely(QvSimEvent(kChangeEvent, payload.size(), payload.data()));
 }
 
 void FieldOwnership::sendLater(FieldBase const& vector)
 {
-    FieldToOwner& entry = _setOwner(&vector, m_context.mLocalUuid, makeStamp(vector));
-    if (std::exchange(entry.mIsSentLater, true)) {
+    if (std::exchange(m_owners.change(vector).mIsSentLater, true)) {
         return;
     }
     m_changedVectors.emplace_back(&vector);
@@ -310,7 +231,7 @@ void FieldOwnership::sendChangedVectors()
 {
     for (auto const& vector : std::exchange(m_changedVectors, {})) {
         // One that was taken over by another process meanwhile has nothing to tell.
-        FieldToOwner* const entry = vector ? findEntry(vector.get()) : nullptr;
+        FieldOwners::FieldToOwner* const entry = vector ? m_owners.find(vector.get()) : nullptr;
         if (entry && std::exchange(entry->mIsSentLater, false) && entry->mOwner == m_context.mLocalUuid) {
             sendChange(*vector);
         }
@@ -325,11 +246,11 @@ FieldOwnership::Reading::Reading(FieldOwnership& ownership, std::uint32_t frame)
 {
     Received& received = ownership.m_received;
     if (ownership.m_context._isPlaybackMode()) {
-        ownership.mFieldToOwners.clear();
+        ownership.m_owners.clear();
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueInPlayback, .isFrame = true};
     } else {
         ownership.m_context.mFrame = frame;
-        ownership.dropOldEntries();
+        ownership.m_owners.eraseOld();
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueDefault, .isFrame = true};
     }
 }
@@ -353,35 +274,22 @@ FieldOwnership::Reading::~Reading()
     m_ownership.m_received = m_outer;
 }
 
-/// Most of the time nobody changes anything but the master: then frames find no entry to ask.
-void FieldOwnership::dropOldEntries()
-{
-    if (!mFieldToOwners.empty() && std::abs(distance(m_lastCleanup, m_context.mFrame)) >= kLongestWay) {
-        m_lastCleanup = m_context.mFrame;
-        std::erase_if(mFieldToOwners, [this](auto const& entry) { return isOutOfDate(entry.second); });
-    }
-}
-
 /// False for a change that a later one has replaced, and for one that comes back to its sender.
 bool FieldOwnership::takeOver(FieldBase const& field, QvUuid const& sender, Stamp const& stamp)
 {
-    FieldToOwner const* const former = findEntry(&field);
-    if (sender == m_context.mLocalUuid || (former && !isLater(stamp, sender, *former))) {
-        return false;
-    }
-    FieldToOwner& entry = _setOwner(&field, sender, stamp);
+    FieldOwners::FieldToOwner* const entry =
+        sender == m_context.mLocalUuid ? nullptr : m_owners.takeOver(field, sender, stamp);
     // What a master changes goes out with its frames anyway, but for the fields of others.
-    if (m_context.isMaster()) {
-        entry.mIsHeld = implementationAs<IDevice>(field.getOwnerExtension());
+    if (entry && m_context.isMaster()) {
+        entry->mIsHeld = implementationAs<IDevice>(field.getOwnerExtension());
         _addFieldObserver(&field, ReplicationReason::kOwnedElsewhere);
     }
-    return true;
+    return entry;
 }
 
 bool FieldOwnership::_shouldWriteValueDefault(FieldBase& field)
 {
-    FieldToOwner const* const entry = findEntry(&field);
-    return !entry || (entry->mOwner.isNull() && distance(entry->mLastChange.frame, m_context.mFrame) >= 0);
+    return m_owners.followsFrames(field);
 }
 
 bool FieldOwnership::_shouldWriteValueSingleFieldChange(FieldBase&)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "FieldOwners.h"
 #include "QvData/DelegateConnection.h"
 #include "QvData/FieldBase.h"
 #include "QvData/Reference.h"
@@ -23,37 +24,11 @@ struct ReplicationContext;
 /// it: that goes out in the same way, with the number of the first frame that counts again. What belongs to the master
 /// belongs to nobody.
 ///
-/// Every change has a stamp. It tells all processes which of two changes is the later one, in whatever order they hear
-/// of them: when changes cross, all end with the same value.
-///
 /// Belongs to the simulation thread.
 class FieldOwnership : public std::enable_shared_from_this<FieldOwnership>
 {
 public:
-    /// When a process has changed a field. Frames are numbered by ReplicationContext::mFrame.
-    struct Stamp
-    {
-        /// The last one that the process had read, or the one that it writes next when it is the master.
-        std::uint32_t frame = 0;
-        /// Counts the changes that fall on the same frame.
-        std::uint32_t count = 0;
-    };
-
-    struct FieldToOwner
-    {
-        QvData::Reference<QvData::FieldBase const> mField;
-        QvUuid mOwner = QvUuid::NullUuid();
-        Stamp mLastChange;
-        /// Of a local extension: the others hear nothing of it, and their frames never count here.
-        bool mIsLocalOnly = false;
-        /// Of a device at which the owner sits: he follows no frames for it, however old the change is, so the master
-        /// remembers him. Who comes to need the value is told.
-        bool mIsHeld = false;
-        /// A vector, whose elements change one by one: they are sent together.
-        bool mIsSentLater = false;
-    };
-
-    using Owners = std::unordered_map<QvData::FieldBase const*, FieldToOwner>;
+    using Stamp = FieldOwners::Stamp;
 
     /// "Extension Field Change Event": what a process has changed itself.
     static std::int32_t const kChangeEvent;
@@ -63,10 +38,7 @@ public:
     FieldOwnership(FieldOwnership const&) = delete;
     FieldOwnership& operator=(FieldOwnership const&) = delete;
 
-    QvUuid _getOwner(QvData::FieldBase const* field);
-
-    /// With entries that are out of date.
-    Owners const& getOwners() const { return mFieldToOwners; }
+    FieldOwners const& getOwners() const { return m_owners; }
 
     /// From then on this process answers for what it changes of the device, also before a connection or another process
     /// needs it.
@@ -118,7 +90,7 @@ public:
     {
         m_received.mCurrentField = &field;
         // Most frames meet nobody who has changed anything.
-        bool const isUndisputed = m_received.isFrame && mFieldToOwners.empty();
+        bool const isUndisputed = m_received.isFrame && m_owners.empty();
         return isUndisputed || (this->*m_received.mShouldWriteValue)(field);
     }
 
@@ -137,14 +109,7 @@ private:
     bool _shouldWriteValueSingleFieldChange(QvData::FieldBase& field);
     bool _shouldWriteValueInPlayback(QvData::FieldBase& field);
 
-    FieldToOwner* findEntry(QvData::FieldBase const* field);
-    bool isOutOfDate(FieldToOwner const& entry) const;
-    Stamp makeStamp(QvData::FieldBase const& field);
-    static bool isLater(Stamp const& stamp, QvUuid const& sender, FieldToOwner const& entry);
-    FieldToOwner& _setOwner(QvData::FieldBase const* field, QvUuid const& owner, Stamp const& stamp);
     bool takeOver(QvData::FieldBase const& field, QvUuid const& sender, Stamp const& stamp);
-    void forget(QvData::FieldBase const& field);
-    void dropOldEntries();
 
     ObservedFields& observe(QvData::FieldBase const& container);
     void sendHeldFields(QvData::FieldBase const& top);
@@ -157,13 +122,11 @@ private:
     void sendChangedVectors();
 
     ReplicationContext& m_context;
-    Owners mFieldToOwners;
+    FieldOwners m_owners;
     /// By the container around them.
     std::unordered_map<QvData::FieldBase const*, ObservedFields> mFieldObservers;
     Received m_received;
     std::vector<QvData::Reference<QvData::FieldBase const>> m_changedVectors;
-    /// When entries that are out of date were last dropped.
-    std::uint32_t m_lastCleanup = 0;
 };
 
 } // namespace QvSim

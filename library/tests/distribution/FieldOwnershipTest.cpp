@@ -221,6 +221,8 @@ protected:
         ++m_eventsRead[to][from];
     }
 
+    Process& at(int process) { return m_processes[process]; }
+
     int valueOf(int process) const { return m_processes[process].flow->toInteger(); }
 
     std::vector<int> const& heardBy(int process) const { return m_processes[process].heard; }
@@ -351,4 +353,24 @@ TEST_F(FieldOwnershipTest, WhatTheMasterNeverHearsDoesNotLast)
         readAllFrames();
     }
     EXPECT_GT(frames, 100);
+}
+
+TEST_F(FieldOwnershipTest, WhatIsHeldSinceTheDaysOfAFormerMasterMayBeTakenOver)
+{
+    startAnew();
+    at(kSlave).ownership->watchDevice(*at(kSlave).extension);
+    int value = 0;
+    // The next one may count from a higher number on as well as from a lower one.
+    for (std::uint32_t const distance : {1u << 30, 3u << 30}) {
+        set(kSlave, ++value);
+        readEvent(kSlave, kMaster);
+        at(kMaster).context.mFrame += distance;
+        writeFrame();
+        readAllFrames();
+        EXPECT_EQ(valueOf(kSlave), value);
+        set(kOtherSlave, ++value);
+        readEvent(kOtherSlave, kSlave);
+        readEvent(kOtherSlave, kMaster);
+        EXPECT_EQ(valueOf(kSlave), value);
+    }
 }

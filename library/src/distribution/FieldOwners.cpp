@@ -1,0 +1,119 @@
+#include "FieldOwners.h"
+
+#include "ReplicationContext.h"
+
+#include <cstdlib>
+#include <tuple>
+
+namespace QvSim {
+
+namespace {
+
+using QvData::FieldBase;
+
+/// No change takes as many frames to reach the master and to come back in its frames. If they say something else even
+/// then, the master has not got it: the process that made it was killed, or the master had not loaded the field yet.
+constexpr std::int32_t kLongestWay = 180;
+
+/// How many frames the second number is behind the first one.
+std::int32_t distance(std::uint32_t from, std::uint32_t to)
+{
+    return static_cast<std::int32_t>(to - from);
+}
+
+} // namespace
+
+FieldOwners::FieldToOwner* FieldOwners::find(FieldBase const* field)
+{
+    auto const entry = mFieldToOwners.find(field);
+    if (entry == mFieldToOwners.end()) {
+        return nullptr;
+    }
+    if (isOutOfDate(entry->second)) {
+        mFieldToOwners.erase(entry);
+        return nullptr;
+    }
+    return &entry->second;
+}
+
+QvUuid FieldOwners::_getOwner(FieldBase const* field)
+{
+    FieldToOwner const* const entry = find(field);
+    return entry ? entry->mOwner : QvUuid::NullUuid();
+}
+
+/// Those from the master's last change on.
+bool FieldOwners::followsFrames(FieldBase const& field)
+{
+    FieldToOwner const* const entry = find(&field);
+    return !entry || (entry->mOwner.isNull() && distance(entry->mLastChange.frame, m_context.mFrame) >= 0);
+}
+
+FieldOwners::FieldToOwner& FieldOwners::_setOwner(FieldBase const& field, QvUuid const& owner, Stamp const& stamp)
+{
+    FieldToOwner& entry = mFieldToOwners[&field];
+    entry.mIsHeld = entry.mIsHeld && entry.mOwner == owner;
+    entry.mField = &field;
+    entry.mOwner = owner;
+    entry.mLastChange = stamp;
+    return entry;
+}
+
+/// It is later than all that is known here.
+FieldOwners::FieldToOwner& FieldOwners::change(FieldBase const& field)
+{
+    Stamp stamp{m_context.mFrame, 0};
+    FieldToOwner const* const entry = find(&field);
+    if (entry && !isOld(*entry) && distance(entry->mLastChange.frame, stamp.frame) <= 0) {
+        stamp = {entry->mLastChange.frame, entry->mLastChange.count + 1};
+    }
+    return _setOwner(field, m_context.mLocalUuid, stamp);
+}
+
+FieldOwners::FieldToOwner* FieldOwners::takeOver(FieldBase const& field, QvUuid const& sender, Stamp const& stamp)
+{
+    FieldToOwner const* const entry = find(&field);
+    return entry && !isLater(stamp, sender, *entry) ? nullptr : &_setOwner(field, sender, stamp);
+}
+
+/// Of two that nobody has seen before he made the other one, any will do, but the same everywhere.
+bool FieldOwners::isLater(Stamp const& stamp, QvUuid const& sender, FieldToOwner const& entry) const
+{
+    Stamp const& last = entry.mLastChange;
+    if (isOld(entry)) {
+        return true;
+    }
+    return stamp.frame == last.frame ? std::tie(stamp.count, sender) > std::tie(last.count, entry.mOwner)
+                                     : distance(last.frame, stamp.frame) > 0;
+}
+
+/// Each master begins to count anywhere: what was changed in the days of a former one is old, too.
+bool FieldOwners::isOld(FieldToOwner const& entry) const
+{
+    return std::abs(distance(entry.mLastChange.frame, m_context.mFrame)) >= kLongestWay;
+}
+
+/// So is that of a former field at the same address.
+bool FieldOwners::isOutOfDate(FieldToOwner const& entry) const
+{
+    return !entry.mField || (isOld(entry) && !entry.mIsLocalOnly && !entry.mIsHeld);
+}
+
+void FieldOwners::eraseTree(FieldBase const& top)
+{
+    erase(top);
+    for (FieldBase const* const child : top.getChildren()) {
+        eraseTree(*child);
+    }
+}
+
+/// Most of the time nobody changes anything but the master: then frames find no entry to ask.
+void FieldOwners::eraseOld()
+{
+    if (!mFieldToOwners.empty() && std::abs(distance(m_lastCleanup, m_context.mFrame)) >= kLongestWay) {
+        m_lastCleanup = m_context.mFrame;
+        std::erase_if(mFieldToOwners, [this](auto const& entry) { return isOutOfDate(entry.second); });
+    }
+}
+
+} // namespace QvSim

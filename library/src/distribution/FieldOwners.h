@@ -1,0 +1,87 @@
+#pragma once
+
+#include "QvData/FieldBase.h"
+#include "QvData/Reference.h"
+#include "QvPlatform/QvUuid.h"
+
+#include <cstdint>
+#include <unordered_map>
+
+namespace QvSim {
+
+struct ReplicationContext;
+
+/// Remembers who was the last one to change a field, until the frames of the master have certainly come to it. What
+/// belongs to the master belongs to nobody.
+///
+/// Every change has a stamp. It tells all processes which of two changes is the later one, in whatever order they hear
+/// of them: when changes cross, all end with the same value.
+///
+/// Belongs to the simulation thread.
+class FieldOwners
+{
+public:
+    /// When a process has changed a field. Frames are numbered by ReplicationContext::mFrame.
+    struct Stamp
+    {
+        /// The last one that the process had read, or the one that it writes next when it is the master.
+        std::uint32_t frame = 0;
+        /// Counts the changes that fall on the same frame.
+        std::uint32_t count = 0;
+    };
+
+    struct FieldToOwner
+    {
+        QvData::Reference<QvData::FieldBase const> mField;
+        QvUuid mOwner = QvUuid::NullUuid();
+        Stamp mLastChange;
+        /// Of a local extension: the others hear nothing of it, and their frames never count here.
+        bool mIsLocalOnly = false;
+        /// Of a device at which the owner sits: he follows no frames for it, however old the change is, so the master
+        /// remembers him. Who comes to need the value is told.
+        bool mIsHeld = false;
+        /// A vector, whose elements change one by one: they are sent together.
+        bool mIsSentLater = false;
+    };
+
+    using Entries = std::unordered_map<QvData::FieldBase const*, FieldToOwner>;
+
+    explicit FieldOwners(ReplicationContext const& context)
+        : m_context(context)
+    {
+    }
+
+    /// Null for a field that nobody has changed lately. Entries stay where they are until they are erased.
+    FieldToOwner* find(QvData::FieldBase const* field);
+    QvUuid _getOwner(QvData::FieldBase const* field);
+    bool followsFrames(QvData::FieldBase const& field);
+
+    /// This process changes the field now.
+    FieldToOwner& change(QvData::FieldBase const& field);
+    /// Another process has changed it. Null when a later change is known.
+    FieldToOwner* takeOver(QvData::FieldBase const& field, QvUuid const& sender, Stamp const& stamp);
+
+    void erase(QvData::FieldBase const& field) { mFieldToOwners.erase(&field); }
+
+    void eraseTree(QvData::FieldBase const& top);
+    void eraseOld();
+    void clear() { mFieldToOwners.clear(); }
+
+    bool empty() const { return mFieldToOwners.empty(); }
+
+    /// With some that are out of date.
+    Entries const& getEntries() const { return mFieldToOwners; }
+
+private:
+    FieldToOwner& _setOwner(QvData::FieldBase const& field, QvUuid const& owner, Stamp const& stamp);
+    bool isOld(FieldToOwner const& entry) const;
+    bool isOutOfDate(FieldToOwner const& entry) const;
+    bool isLater(Stamp const& stamp, QvUuid const& sender, FieldToOwner const& entry) const;
+
+    ReplicationContext const& m_context;
+    Entries mFieldToOwners;
+    /// When the old ones were last erased.
+    std::uint32_t m_lastCleanup = 0;
+};
+
+} // namespace QvSim
