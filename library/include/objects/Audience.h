@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <utility>
 
 namespace QvSim {
 
@@ -47,14 +46,13 @@ public:
     bool remove(Member const* member)
     {
         auto const position = static_cast<std::size_t>(std::find(begin(), end(), member) - begin());
-        if (m_walk) {
-            // It may be sent away from its own hook.
-            m_former.push_back(m_members[position]);
-        }
-        m_members.erase(m_members.begin() + position);
         for (Walk* walk = m_walk; walk; walk = walk->outer) {
+            if (position + 1 == walk->next && !walk->leaving) {
+                walk->leaving = m_members[position];
+            }
             walk->next -= position < walk->next;
         }
+        m_members.erase(m_members.begin() + position);
         bool const isOld = position < m_oldCount;
         m_oldCount -= isOld;
         return isOld;
@@ -64,18 +62,16 @@ public:
     template <class Call>
     void callAll(void const* stranger, Call const& call)
     {
-        Walk walk{0, m_walk};
+        Walk walk{0, {}, m_walk};
         m_walk = &walk;
         while (walk.next < m_oldCount) {
+            walk.leaving = nullptr;
             Member* const member = m_members[walk.next++].get();
             if (member != stranger) {
                 call(*member);
             }
         }
         m_walk = walk.outer;
-        if (!m_walk && !m_former.empty()) {
-            Members const former = std::exchange(m_former, Members());
-        }
     }
 
 private:
@@ -83,6 +79,8 @@ private:
     {
         /// The position behind the member that is being called.
         std::size_t next;
+        /// That one, when its own hook has sent it away.
+        Qv::QvSmartPtr<Member> leaving;
         Walk* outer;
     };
 
@@ -93,8 +91,6 @@ private:
     Members m_members;
     std::size_t m_oldCount = 0;
     Walk* m_walk = nullptr;
-    /// They live until nobody is called any more.
-    Members m_former;
 };
 
 } // namespace QvSim

@@ -291,6 +291,7 @@ public:
         return all;
     }
 
+    /// Looks when the order has been carried out whether everybody has heard of that.
     void obey(Order const& order)
     {
         if (order.kind == Order::kExchangeModule) {
