@@ -43,7 +43,7 @@ public:
     void setCapacity(std::size_t frames);
 
     /// The frame that is due at a reading of the slave's clock, which moves by a time step between two calls; a full
-    /// buffer gives out its oldest one instead of none. Valid until the next call; null when there is none to show.
+    /// buffer gives out its oldest one instead of none. Valid until the next one is taken; null when there is none.
     Frame* takeAt(double time, double timeStep);
     /// The oldest, but so that no more than one stays behind it when they come faster than they are taken.
     Frame* takeNext();
