@@ -692,11 +692,11 @@ void ConnectionData::_endError() noexcept
 void ConnectionData::_removeErrorFromOwner(std::string const& successor)
 {
     QvExtension* const owner = m_trackedOwner.get();
-    // Whoever hears of an error may delete its record, or all that the owner is part of.
     std::string const former = std::exchange(m_shownError, successor);
     if (!owner || (successor.empty() && owner->getErrorCount() == 0)) {
         return;
     }
+    // Whoever hears of an error may delete its record, or all that the owner is part of.
     auto const hold = Qv::holdIfOwned(owner);
     QvData::NotificationScope const scope(this);
     Qv::AllSteps steps;
