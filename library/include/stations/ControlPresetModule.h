@@ -2,11 +2,13 @@
 
 #include "Qv/AllSteps.h"
 #include "Qv/QvArray.h"
+#include "Qv/QvSmartPtr.h"
 #include "QvData/DelegateConnection.h"
 #include "QvPlatform/Mutex.h"
 #include "extensions/IApplicationInternal.h"
 #include "extensions/ISimulatorModule.h"
 #include "extensions/QvFactoryKey.h"
+#include "stations/ControlInterfaceID.h"
 #include "stations/ControlPresetModuleEventHandler.h"
 #include "stations/ControlPresetsManager.h"
 #include "stations/IAcceptRoleFeature.h"
@@ -25,6 +27,7 @@ namespace QvSim {
 
 class DeviceMappingImplementation;
 class DeviceOrigins;
+class MappingDirectory;
 
 /// Knows the control interfaces, devices and presets of the application and decides which presets drive which control
 /// interface: the one that the operators prefer, or else the interface's default preset and all that are made for it.
@@ -98,6 +101,10 @@ private:
     void _rename(QvExtension* extension, std::string const& name);
     /// Has the simulation thread call the function with the event handler.
     bool queue(std::function<void(Handler&)> work) const;
+    bool isOnSimulationThread() const;
+    /// Both texts are empty for a control interface that the calling thread cannot know, as it is in no application;
+    /// the name of the parent also when there is none.
+    ControlInterfaceID identify(Interface const& controlInterface) const;
 
     void addControlInterface(Interface const& controlInterface);
     void addPreset(Preset const& preset);
@@ -127,8 +134,10 @@ private:
     void _onDeactivateAllDeviceCalibration();
 
     /// Guards the lists, the pending interfaces and the preferred presets, which the simulation thread alone changes.
-    /// Nobody else is called under it.
+    /// Nobody else is called under it. Other threads only copy or compare what the lists hold: they learn from the
+    /// directory what they need to know of it.
     mutable QvPlatform::Mutex m_mutex;
+    Qv::QvSmartPtr<MappingDirectory> m_directory;
     // In the order of their arrival; what has come twice is there twice.
     Qv::QvArray<Interface> m_controlInterfaces;
     Qv::QvArray<Device> m_devices;

@@ -148,7 +148,10 @@ FieldBase::~FieldBase()
 
 RefCheck* FieldBase::makeRefCheck() const
 {
-    if (!m_isDying) {
+    // A request from another thread may refer to the field while its own thread does.
+    static std::mutex& mutex = *new std::mutex;
+    std::lock_guard const lock(mutex);
+    if (!m_isDying && !m_refCheck) {
         m_refCheck = new RefCheck;
     }
     return m_refCheck.get();

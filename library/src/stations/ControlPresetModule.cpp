@@ -1,16 +1,21 @@
 #include "stations/ControlPresetModule.h"
 
 #include "DeviceOrigins.h"
+#include "MappingDirectory.h"
+#include "ParentName.h"
 #include "QvPlatform/Log.h"
+#include "QvPlatform/QvThread.h"
 #include "application/ApplicationContext.h"
 #include "application/ApplicationObject.h"
 #include "application/CreateInternal.h"
 #include "application/QvApplication.h"
 #include "distribution/QvContentSerialization.h"
+#include "extensions/QvInputOutputContainer.h"
 #include "stations/ControlInterface.h"
 #include "stations/DeviceMappingImplementation.h"
 
 #include <algorithm>
+#include <iterator>
 #include <mutex>
 #include <utility>
 
@@ -24,15 +29,9 @@ namespace {
 constexpr int kPreUpdatePriority = 49;
 constexpr int kLatePriority = 10000;
 
-std::string nameOfParent(QvContent::ControlInterface const& controlInterface)
-{
-    auto const parent = controlInterface.getParent();
-    return parent ? parent->getName() : "No Parent!";
-}
-
 std::string describe(QvContent::ControlInterface const& controlInterface)
 {
-    return nameOfParent(controlInterface) + "." + controlInterface.getName();
+    return parentNameOf(controlInterface, "No Parent!") + "." + controlInterface.getName();
 }
 
 std::string describeWithID(QvContent::ControlInterface const& controlInterface)
@@ -102,6 +101,7 @@ QvSmartInterface<ControlPresetModule> ControlPresetModule::create()
 
 ControlPresetModule::ControlPresetModule(QvSimulatorModule* proxy)
     : ISimulatorModule(proxy, kPreUpdatePriority, kLatePriority, kLatePriority, 0)
+    , m_directory(new MappingDirectory)
 {
 }
 
@@ -110,6 +110,7 @@ ControlPresetModule::~ControlPresetModule() = default;
 void ControlPresetModule::onAddToApplication(QvApplication* application)
 {
     m_eventHandler.init(application);
+    application->getContentDispatcher()->registerListener(m_directory.get());
     m_deviceOrigins = std::make_unique<DeviceOrigins>(*application);
     m_calibrationObserver = m_eventHandler.m_calibration.addObserver([this](bool isEnabled) {
         m_isCalibrating = isEnabled;
@@ -121,12 +122,13 @@ void ControlPresetModule::onAddToApplication(QvApplication* application)
     });
 }
 
-void ControlPresetModule::onRemoveFromApplication(QvApplication*)
+void ControlPresetModule::onRemoveFromApplication(QvApplication* application)
 {
     if (m_eventHandler.m_calibration.getValue()) {
         m_eventHandler.m_calibration = false;
     }
     m_deviceOrigins = nullptr;
+    application->getContentDispatcher()->unregisterListener(m_directory.get());
     m_eventHandler.cleanup();
     m_isMappingRequested = false;
 }
@@ -502,19 +504,30 @@ void ControlPresetModule::_updateMappingsMissingDevices(Preset const& preset)
 
 // Questions
 
+bool ControlPresetModule::isOnSimulationThread() const
+{
+    return getApplicationContext().getSimulationThreadID() == Qv::QvThreadGetID();
+}
+
+ControlInterfaceID ControlPresetModule::identify(Interface const& controlInterface) const
+{
+    if (auto const known = m_directory->identify(controlInterface.get())) {
+        return *known;
+    }
+    return controlInterface && isOnSimulationThread()
+               ? ControlInterfaceID{controlInterface->getControlID(), parentNameOf(*controlInterface, "")}
+               : ControlInterfaceID();
+}
+
 ControlPresetModule::Preset ControlPresetModule::getPreferredControlPreset(Interface const& controlInterface) const
 {
-    auto const parent = controlInterface ? controlInterface->getParent() : QvSmartInterface<IObject>();
-    if (!parent) {
-        return {};
-    }
-    ControlInterfaceID const id{controlInterface->getControlID(), parent->getName()};
+    ControlInterfaceID const id = identify(controlInterface);
     std::string missingName;
     {
         std::lock_guard const lock(m_mutex);
         auto const& preferred = m_eventHandler.getPreferredPresets();
         auto const found = preferred.find(id);
-        if (found == preferred.end()) {
+        if (id.parentName.empty() || found == preferred.end()) {
             return {};
         }
         // One with a new name is still held when it has been removed.
@@ -525,30 +538,32 @@ ControlPresetModule::Preset ControlPresetModule::getPreferredControlPreset(Inter
         missingName = found->second.name;
     }
     Qv::LogWarn("Preferred ControlPreset \"%s\" for ControlInterface \"%s.%s (%s)\" not found\n", missingName.c_str(),
-        id.parentName.c_str(), controlInterface->getName().c_str(), id.controlID.c_str());
+        id.parentName.c_str(), controlInterface.getExtension()->getFieldsContainer()->_getNameOnAnyThread().c_str(),
+        id.controlID.c_str());
     return {};
 }
 
 bool ControlPresetModule::canSetControlPresetAsPreferred(Interface const& controlInterface, Preset const& preset) const
 {
-    if (!controlInterface || !controlInterface->getParent()) {
+    ControlInterfaceID const id = identify(controlInterface);
+    if (id.parentName.empty()) {
         return false;
     }
-    std::lock_guard const lock(m_mutex);
-    return !preset || hasMappingFor(*preset, controlInterface->getControlID());
+    // The directory knows no preset that is in no application.
+    return !preset || m_directory->findPresetsFor(id.controlID).contains(preset.getExtension()) ||
+           (isOnSimulationThread() && hasMappingFor(*preset, id.controlID));
 }
 
 std::vector<ControlPresetModule::Preset> ControlPresetModule::getControlPresets(Interface const& controlInterface) const
 {
+    auto const madeForIt = m_directory->findPresetsFor(identify(controlInterface).controlID);
     std::vector<Preset> presets;
     std::lock_guard const lock(m_mutex);
-    for (Preset const& preset : m_presets) {
-        if (!controlInterface ||
-            (preset->isDefault() && preset.getExtension()->getOwner() == controlInterface.getExtension()) ||
-            hasMappingFor(*preset, controlInterface->getControlID())) {
-            presets.push_back(preset);
-        }
-    }
+    std::copy_if(m_presets.begin(), m_presets.end(), std::back_inserter(presets), [&](Preset const& preset) {
+        QvExtension const* const extension = preset.getExtension();
+        return !controlInterface || extension->getOwner() == controlInterface.getExtension() ||
+               madeForIt.contains(extension);
+    });
     return presets;
 }
 

@@ -10,6 +10,7 @@
 #include "stations/DeviceMappingImplementation.h"
 
 #include <algorithm>
+#include <atomic>
 #include <limits>
 #include <memory>
 #include <utility>
@@ -44,25 +45,31 @@ class DeviceMappingData : public Qv::QvRefCount
 {
 public:
     explicit DeviceMappingData(ControlPresetsManager::Mapping const& mapping)
+        : m_mapping(mapping.getExtension())
+        , m_implementation(mapping.get())
     {
-        if (mapping) {
-            m_mapping = mapping.getExtension();
-            m_implementation = mapping.get();
-            m_data.reset(static_cast<QvData::FieldArrayBase*>(mapping->m_data.clone("RestorePoint", nullptr)));
-        }
     }
 
-    /// Once; null for another mapping.
-    std::shared_ptr<QvData::FieldArrayBase> takeFor(ControlPresetsManager::Mapping const& mapping)
+    /// Once; false for another mapping.
+    bool claimFor(ControlPresetsManager::Mapping const& mapping)
     {
-        bool const isSame = m_mapping.valid() && mapping && mapping.get() == m_implementation;
-        return isSame ? std::exchange(m_data, nullptr) : nullptr;
+        return m_mapping.valid() && mapping && mapping.get() == m_implementation && !m_isClaimed.exchange(true);
     }
+
+    // For the simulation thread only.
+
+    void copyLines()
+    {
+        m_lines.reset(static_cast<QvData::FieldArrayBase*>(m_implementation->m_data.clone("RestorePoint", nullptr)));
+    }
+
+    QvData::FieldArrayBase* getLines() const { return m_lines.get(); }
 
 private:
     Qv::QvWeakPtr<QvExtension> m_mapping;
-    DeviceMapping const* m_implementation = nullptr;
-    std::shared_ptr<QvData::FieldArrayBase> m_data;
+    DeviceMapping const* m_implementation;
+    std::atomic<bool> m_isClaimed = false;
+    std::unique_ptr<QvData::FieldArrayBase> m_lines;
 };
 
 } // namespace
@@ -139,9 +146,8 @@ void ControlPresetModule::_rename(QvExtension* extension, std::string const& nam
 {
     Qv::QvWeakPtr<QvExtension> const renamed(extension);
     queue([renamed, name](Handler& handler) {
-        if (renamed.valid()) {
-            handler.onRename(renamed.get(), name);
-        }
+        Qv::QvSmartPtr<QvExtension> const held = renamed.lock();
+        handler.onRename(held.get(), name);
     });
 }
 
@@ -150,8 +156,9 @@ bool ControlPresetModule::setPreferredControlPreset(Interface const& controlInte
     if (!canSetControlPresetAsPreferred(controlInterface, preset)) {
         return false;
     }
+    ControlInterfaceID const id = identify(controlInterface);
     EventData data;
-    data << controlInterface->getControlID() << controlInterface->getParent()->getName();
+    data << id.controlID << id.parentName;
     return sendEvent(ControlPresetEvents::kSetPreferredControlPresetEvent, writeOptionalExtension(data, preset));
 }
 
@@ -218,14 +225,21 @@ bool ControlPresetModule::unmap(Mapping const& mapping)
 
 DeviceMappingRestorePoint ControlPresetModule::getMappingDataRestorePoint(Mapping const& mapping)
 {
-    return DeviceMappingRestorePoint(Qv::QvSmartPtr<Qv::QvRefCount>(new DeviceMappingData(mapping)));
+    Qv::QvSmartPtr<DeviceMappingData> const data(new DeviceMappingData(mapping));
+    if (mapping && isOnSimulationThread()) {
+        data->copyLines();
+    } else if (mapping) {
+        // Before all that the caller asks for next.
+        queue([mapping, data](Handler&) { data->copyLines(); });
+    }
+    return DeviceMappingRestorePoint(Qv::QvSmartPtr<Qv::QvRefCount>(data.get()));
 }
 
 bool ControlPresetModule::restoreMappingData(Mapping const& mapping, DeviceMappingRestorePoint const& restorePoint)
 {
-    auto* const kept = dynamic_cast<DeviceMappingData*>(restorePoint._getData().get());
-    auto const data = kept ? kept->takeFor(mapping) : nullptr;
-    return data && queue([mapping, data](Handler& handler) { handler.onRestoreMappingData(mapping, data.get()); });
+    Qv::QvSmartPtr<DeviceMappingData> const data(dynamic_cast<DeviceMappingData*>(restorePoint._getData().get()));
+    return data && data->claimFor(mapping) &&
+           queue([mapping, data](Handler& handler) { handler.onRestoreMappingData(mapping, data->getLines()); });
 }
 
 bool ControlPresetModule::addMappingData(Mapping const& mapping, FieldBase* source, FieldBase* destination,

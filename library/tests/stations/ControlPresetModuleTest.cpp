@@ -415,6 +415,44 @@ TEST_F(ControlPresetModuleTest, editsTheLinesOfAMapping)
     EXPECT_EQ(speed(), 0.75);
 }
 
+TEST_F(ControlPresetModuleTest, answersAnyThreadWhilePresetsAreEdited)
+{
+    Preset const preset = create("Mine");
+    Mapping const mapping = preset->getDeviceMappings()[0];
+    std::atomic<bool> isOver = false;
+    std::thread panel([&] {
+        for (int edits = 0; !isOver; ++edits) {
+            for (Preset const& listed : service().getControlPresets(levers)) {
+                service().canSetControlPresetAsPreferred(levers, listed);
+            }
+            service().getPreferredControlPreset(levers);
+            if (edits < 100) {
+                auto const before = service().getMappingDataRestorePoint(mapping);
+                service().addMappingData(mapping, &axis(), levers->getInput("speed"), nullptr, nullptr);
+                EXPECT_TRUE(service().restoreMappingData(mapping, before));
+            }
+        }
+    });
+    auto const isForLevers = [&] { return service().canSetControlPresetAsPreferred(levers, preset); };
+    for (int i = 0; i < 100; ++i) {
+        auto const other = make<DeviceMapping>("Other");
+        preset->add(other);
+        machine->setName("Crane");
+        EXPECT_FALSE(isForLevers());
+        other->m_controlID = levers->getControlID();
+        EXPECT_TRUE(isForLevers());
+        (*application)->update();
+        preset->remove(other);
+        EXPECT_FALSE(isForLevers());
+        machine->setName("Machine");
+        EXPECT_TRUE(isForLevers());
+    }
+    isOver = true;
+    panel.join();
+    runFrames();
+    EXPECT_EQ(mapping->m_data.size(), 1u);
+}
+
 TEST_F(ControlPresetModuleTest, forgetsRequestsWhoseContentIsGone)
 {
     Preset const preset = create("Mine");
