@@ -10,6 +10,8 @@ function(qv_tests program folder)
   add_executable(${program} ${sources})
   target_include_directories(${program} PRIVATE ${folder} ${PROJECT_SOURCE_DIR}/platform/tests) # RecordedLog.h ...
   target_link_libraries(${program} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
+  # Tests call their helpers as they like: each source stays alone where others are read together.
+  set_target_properties(${program} PROPERTIES UNITY_BUILD OFF)
   add_test(NAME ${program} COMMAND ${program})
   set_tests_properties(${program} PROPERTIES TIMEOUT 600)
 endfunction()

@@ -11,7 +11,7 @@ namespace Qv {
 
 namespace {
 
-constexpr char kSourcePath[] = "library/src/Qv/ProxyConnection";
+constexpr char kProxySource[] = "library/src/Qv/ProxyConnection";
 
 } // namespace
 
@@ -21,9 +21,9 @@ ProxyConnection::ProxyConnection(QvData::Proxy* proxy, QvData::FieldBase* field,
     , m_field(field)
 {
     QvAssertImplementation(
-        kSourcePath, __LINE__, proxy != nullptr, "ProxyConnection constructor received a NULL proxy field.\n", 999);
+        kProxySource, __LINE__, proxy != nullptr, "ProxyConnection constructor received a NULL proxy field.\n", 999);
     QvAssertImplementation(
-        kSourcePath, __LINE__, field != nullptr, "ProxyConnection constructor received a NULL field.\n", 999);
+        kProxySource, __LINE__, field != nullptr, "ProxyConnection constructor received a NULL field.\n", 999);
     if (proxy && field) {
         m_proxyObserver = proxy->addPropertyObserver([this](QvData::FieldBase const&) { onProxyNotification(); });
     }

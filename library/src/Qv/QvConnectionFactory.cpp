@@ -16,7 +16,7 @@ namespace Qv {
 
 namespace {
 
-constexpr char kSourcePath[] = "library/src/Qv/QvConnectionFactory";
+constexpr char kFactorySource[] = "library/src/Qv/QvConnectionFactory";
 
 /// Lets a new connection move its first values. What their observers do may delete it: then the answer is null.
 template <class Start>
@@ -60,7 +60,7 @@ QvConnectionBase* QvConnectionFactory::build(QvData::FieldBase* source, QvData::
 QvConnectionBase* QvConnectionFactory::_create(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback)
 {
     if (!source || !sink) {
-        QvAssertImplementation(kSourcePath, __LINE__, false,
+        QvAssertImplementation(kFactorySource, __LINE__, false,
             source ? "QvConnectionFactory::create received a NULL sink field.\n"
                    : "QvConnectionFactory::create received a NULL source field.\n",
             999);

@@ -125,7 +125,7 @@ private:
     QvSmartPtr<EventHandler> m_handler;
 };
 
-void assertNotNull(void const* field, char const* message)
+void assertGiven(void const* field, char const* message)
 {
     QvAssertImplementation("library/src/Qv/QvSimQueuedConnection", __LINE__, field != nullptr, message, 999);
 }
@@ -138,8 +138,8 @@ std::int32_t const QvSimQueuedConnection::kQueuedConnectionEvent =
 QvSimQueuedConnection::QvSimQueuedConnection(QvData::FieldBase* source, QvData::FieldBase* sink)
     : QvConnectionBase(true)
 {
-    assertNotNull(source, "QvSimQueuedConnection::ctor received a NULL source field.\n");
-    assertNotNull(sink, "QvSimQueuedConnection::ctor received a NULL sink field.\n");
+    assertGiven(source, "QvSimQueuedConnection::ctor received a NULL source field.\n");
+    assertGiven(sink, "QvSimQueuedConnection::ctor received a NULL sink field.\n");
     try {
         if (source && sink) {
             init(*source, *sink);

@@ -13,7 +13,7 @@ namespace QvSim {
 
 namespace {
 
-using Extensions = std::vector<Qv::QvSmartPtr<QvExtension>>;
+using HeldExtensions = std::vector<Qv::QvSmartPtr<QvExtension>>;
 
 void mergeChanges(
     char const* name, QvData::Container const& defaults, QvData::Container const& from, QvData::Container& to)
@@ -35,7 +35,7 @@ void mergeSettings(QvExtension const& from, QvExtension& to)
 }
 
 /// Those that take the settings of the other setup's child. Without any it comes over itself, as nodes and seats do.
-Extensions findCounterparts(QvExtension const& child, QvObject const& setup)
+HeldExtensions findCounterparts(QvExtension const& child, QvObject const& setup)
 {
     QvFactoryKey const& key = child.getCreationKey();
     if (key.uuid.isNull() || implementationAs<ApplicationConfig>(&child) || implementationAs<QvSeat>(&child)) {
@@ -59,11 +59,11 @@ void ApplicationConfigImplementation::merge(Handle other)
     mergeSettings(*source.getExtension(), *getProxy());
 
     QvObject& target = *getObjectProxy();
-    Extensions moved;
+    HeldExtensions moved;
     // Those here that took the settings of a child.
     Counterparts counterparts;
     for (auto const& child : holdChildren(*source.getObject())) {
-        Extensions const found = findCounterparts(*child, target);
+        HeldExtensions const found = findCounterparts(*child, target);
         for (auto const& counterpart : found) {
             mergeSettings(*child, *counterpart);
             counterparts[child.get()] = counterpart;

@@ -13,7 +13,7 @@ namespace QvContent {
 
 namespace {
 
-enum eError : int
+enum eContainerError : int
 {
     kSourceIsNoOutput = 0x20002,
     kSinkTakesNoInput = 0x20003,

@@ -27,7 +27,7 @@ std::map<std::string, QvContentID>& gLoadedFiles()
 }
 
 /// One text for every way to name the file.
-std::string makeAbsolute(std::string const& fileName)
+std::string identify(std::string const& fileName)
 {
     return relativePathToAbsolute(fileName, ".");
 }
@@ -138,7 +138,7 @@ bool QvObjectSerializer::load(std::string const& fileName, int flags)
     if (fileName.empty()) {
         return false;
     }
-    std::string const path = makeAbsolute(fileName);
+    std::string const path = identify(fileName);
     m_object = findLoadedObject(path);
     if (m_object) {
         m_file->clear();
@@ -222,7 +222,7 @@ bool QvObjectSerializer::save(std::string const& fileName, int flags)
     if (!canSave(fileName)) {
         return false;
     }
-    std::string const path = makeAbsolute(fileName.empty() ? m_file->getCurrentFilename() : fileName);
+    std::string const path = identify(fileName.empty() ? m_file->getCurrentFilename() : fileName);
     QvObject const* const present = findLoadedObject(path);
     if (present && present != m_object.get()) {
         Qv::LogWarn("QvObjectSerializer: file '%s' is in memory. It contains '%s'. Cannot overwrite.\n", path.c_str(),
@@ -250,7 +250,7 @@ bool QvObjectSerializer::dump(std::string const& fileName, int flags)
     Qv::QvSmartPtr<QvFile> const file(new QvFile);
     file->addSection(new QvObjectSection(copy->toObject()));
     file->setFileType(QvFile::eObject);
-    return file->save(makeAbsolute(fileName), flags, "");
+    return file->save(identify(fileName), flags, "");
 }
 
 } // namespace QvSim

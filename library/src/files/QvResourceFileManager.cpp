@@ -20,11 +20,6 @@ using boost::serialization::make_nvp;
 namespace QvSim {
 namespace {
 
-std::string makeAbsolute(std::string const& filename)
-{
-    return boost::filesystem::system_complete(filename).string();
-}
-
 /// Replacing a file asks for rights to its folder only.
 bool isProtected(std::string const& path)
 {
@@ -82,7 +77,7 @@ bool QvResourceFileManager::loadResourceGroupFile(std::string const& filename, Q
         Qv::LogWarn("QvResourceManager: no filename was given for loading.\n");
         return false;
     }
-    std::string const path = makeAbsolute(filename);
+    std::string const path = boost::filesystem::system_complete(filename).string();
     std::ifstream stream(path, std::ios::binary);
     if (!stream) {
         Qv::LogWarn("QvResourceManager: cannot open '%s' for loading.\n", filename.c_str());
@@ -113,7 +108,7 @@ bool QvResourceFileManager::saveResourceGroupFile(QvResourceGroup const& group, 
         Qv::LogWarn("QvResourceManager: no filename was given for saving group %s.\n", group.getName().c_str());
         return false;
     }
-    std::string const path = makeAbsolute(filename);
+    std::string const path = boost::filesystem::system_complete(filename).string();
     return !isProtected(path) && QvPlatform::Filesystem::replace(QvPlatform::File(path), [&](std::ostream& stream) {
         try {
             transfer(boost::archive::json_oarchive(stream, 0), path, group);

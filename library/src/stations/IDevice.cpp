@@ -13,7 +13,7 @@ namespace QvSim {
 
 namespace {
 
-QvData::Types::RegisterInterfaceFieldType<IDevice> const sFieldType("QvSim::IDevice", "IDevice");
+QvData::Types::RegisterInterfaceFieldType<IDevice> const sDeviceType("QvSim::IDevice", "IDevice");
 
 /// Brings devices to the other processes. For the simulation thread only.
 struct DeviceBroadcast
@@ -70,7 +70,7 @@ void remove(QvApplication& application, QvSmartInterface<IDevice> const& device)
 
 } // namespace
 
-Qv::QvID const IDevice::kFieldTypeId = sFieldType.getID();
+Qv::QvID const IDevice::kFieldTypeId = sDeviceType.getID();
 
 IDevice::ID::ID(Qv::QvID const& id, QvData::Container* parent)
     : Container(id, parent)

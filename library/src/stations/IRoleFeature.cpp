@@ -6,10 +6,10 @@ namespace QvSim {
 
 namespace {
 
-QvData::Types::RegisterInterfaceFieldType<IRoleFeature> const sFieldType("QvSim::IRoleFeature", "Role Feature");
+QvData::Types::RegisterInterfaceFieldType<IRoleFeature> const sRoleFeatureType("QvSim::IRoleFeature", "Role Feature");
 
 } // namespace
 
-Qv::QvID const IRoleFeature::kFieldTypeId = sFieldType.getID();
+Qv::QvID const IRoleFeature::kFieldTypeId = sRoleFeatureType.getID();
 
 } // namespace QvSim
