@@ -30,6 +30,7 @@ class FieldArrayBase;
 
 namespace QvSim {
 
+class CrossedRequests;
 class DeviceMapping;
 class EventData;
 class IDevice;
@@ -99,6 +100,10 @@ private:
     void _onSetPreferredControlPreset(EventData const& data);
     void _onPreferredControlPresetLoaded(EventData const& data);
     void _onNewNetworkApplicationAdded(EventData const& data);
+    void answerCrossedRequests();
+    /// Tells all processes which preset is preferred for the control interface that the request names.
+    void repeatPreference(EventData const& request) const;
+    void repeatCalibration() const;
 
     void _onRemoveImplementation(QvExtension* extension, bool deleteFile);
     void removePreset(Preset const& preset, bool deleteFile);
@@ -119,6 +124,7 @@ private:
     std::string m_presetsFolder;
     std::set<Preset> m_dataStorePresets;
     EventListenerList m_listeners;
+    std::unique_ptr<CrossedRequests> m_crossedRequests;
     QvPlatform::Mutex& m_mutex;
 };
 

@@ -20,10 +20,12 @@
 #include <deque>
 #include <functional>
 #include <map>
+#include <memory>
 #include <vector>
 
 namespace QvSim {
 
+class CrossedRequests;
 class EventData;
 class QvContentDispatcher;
 
@@ -171,7 +173,11 @@ private:
 
     template <class Call>
     void forEachRoleModule(Call const& call) const;
-    bool sendAssignment(EventId event, QvRole const& role, QvSeat const& seat) const;
+    /// Tells all processes who is to play on the seat, or that nobody is, unless nobody has asked for that.
+    void repeatRequest(Seat const& seat);
+    void answerCrossedRequests();
+    /// Null for nobody.
+    bool sendAssignment(EventId event, QvRole const* role, QvSeat const& seat) const;
     bool sendEvent(EventId event, EventData const& data) const;
 
     /// Held to read from any thread, and to write; never during a call to others.
@@ -190,6 +196,7 @@ private:
     Qv::QvSmartPtr<QvContentDispatcher> m_contentDispatcher;
     Qv::QvSmartPtr<ContentListener> m_contentListener;
     EventListenerList m_listeners;
+    std::unique_ptr<CrossedRequests> m_crossedRequests;
     std::deque<std::function<void()>> m_changes;
     bool m_isChanging = false;
     /// The calls to others that the present changes make. Whoever fails there keeps no change from its end.

@@ -290,11 +290,22 @@ bool ControlPresetModuleEventHandler::setPreferredPreset(
     return true;
 }
 
+void ControlPresetModuleEventHandler::repeatPreference(EventData const& request) const
+{
+    ControlInterfaceID id;
+    request >> id.controlID >> id.parentName;
+    auto const known = m_preferredPresets.find(id);
+    Preset const preset = known != m_preferredPresets.end() ? known->second.preset : Preset();
+    EventData data;
+    data << id.controlID << id.parentName;
+    m_application->getApplicationContext().getEventManager()->sendEvent(
+        ControlPresetEvents::kSetPreferredControlPresetEvent, writeOptionalExtension(data, preset));
+}
+
 void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData const& data)
 {
     if (m_calibration.getValue()) {
-        m_application->getApplicationContext().getEventManager()->sendEvent(
-            ControlPresetEvents::kActivateDeviceCalibrationEvent, {});
+        repeatCalibration();
     }
     if (!_isHandlingEvent()) {
         return;

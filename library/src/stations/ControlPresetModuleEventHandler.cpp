@@ -1,6 +1,7 @@
 #include "stations/ControlPresetModuleEventHandler.h"
 
 #include "ControlPresetRequests.h"
+#include "CrossedRequests.h"
 #include "QvData/TransferValueConverter.h"
 #include "QvPlatform/Filesystem.h"
 #include "QvPlatform/Log.h"
@@ -118,11 +119,32 @@ void ControlPresetModuleEventHandler::init(QvApplication* application)
                        [this](EventData const&) { update(m_calibration, true); })
                 << events->registerListener(Events::kDeactivateDeviceCalibrationEvent,
                        [this](EventData const&) { update(m_calibration, false); });
+    answerCrossedRequests();
+}
+
+void ControlPresetModuleEventHandler::answerCrossedRequests()
+{
+    using Events = ControlPresetEvents;
+    m_crossedRequests = std::make_unique<CrossedRequests>(m_application->getApplicationContext());
+    m_crossedRequests->answer(
+        Events::kSetPreferredControlPresetEvent, [this](EventData const& request) { repeatPreference(request); });
+    for (EventId const event : {Events::kActivateDeviceCalibrationEvent, Events::kDeactivateDeviceCalibrationEvent}) {
+        m_crossedRequests->answer(event, [this](EventData const&) { repeatCalibration(); });
+    }
+}
+
+void ControlPresetModuleEventHandler::repeatCalibration() const
+{
+    m_application->getApplicationContext().getEventManager()->sendEvent(
+        m_calibration.getValue() ? ControlPresetEvents::kActivateDeviceCalibrationEvent
+                                 : ControlPresetEvents::kDeactivateDeviceCalibrationEvent,
+        {});
 }
 
 void ControlPresetModuleEventHandler::cleanup()
 {
     m_listeners.unregister();
+    m_crossedRequests = nullptr;
     m_presetsFolder.clear();
     {
         std::lock_guard const lock(m_mutex);

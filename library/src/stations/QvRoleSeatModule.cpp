@@ -1,5 +1,6 @@
 #include "stations/QvRoleSeatModule.h"
 
+#include "CrossedRequests.h"
 #include "Qv/FlagGuard.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
@@ -152,6 +153,7 @@ void QvRoleSeatModule::onAddToApplication(QvApplication* application)
                 << events.registerListener(kEnableEvent, this, &QvRoleSeatModule::_onEnable)
                 << events.registerListener(QvApplication::kNewNetworkApplicationAddedEvent, this,
                        &QvRoleSeatModule::_onNewNetworkApplicationAdded);
+    answerCrossedRequests();
     m_contentDispatcher = application->getContentDispatcher();
     m_contentListener = new ContentListener(*this);
     m_contentDispatcher->registerListener(m_contentListener.get());
@@ -164,6 +166,7 @@ void QvRoleSeatModule::onRemoveFromApplication(QvApplication*)
     m_contentDispatcher->unregisterListener(m_contentListener.get());
     m_contentListener = nullptr;
     m_contentDispatcher = nullptr;
+    m_crossedRequests = nullptr;
     m_listeners.unregister();
 }
 

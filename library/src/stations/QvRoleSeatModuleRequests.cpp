@@ -1,3 +1,4 @@
+#include "CrossedRequests.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
 #include "events/EventData.h"
@@ -11,6 +12,26 @@
 /// How roles come to seats: the requests, the events by which they reach all processes, and what each process does.
 namespace QvSim {
 
+namespace {
+
+/// The null id stands for nobody.
+QvContentID readRoleID(EventData const& data)
+{
+    std::uint64_t first = 0;
+    std::uint64_t second = 0;
+    data >> first >> second;
+    return QvContentID::createFromWords(first, second);
+}
+
+Qv::QvID readSeatID(EventData const& data)
+{
+    int seatID = 0;
+    data >> seatID;
+    return Qv::QvID(seatID);
+}
+
+} // namespace
+
 // Requests
 
 bool QvRoleSeatModule::applyRole(Role const& role, Seat const& seat)
@@ -23,7 +44,7 @@ bool QvRoleSeatModule::applyRole(Qv::QvID const& roleID, Qv::QvID const& seatID)
     Role const role = getRoleById(roleID);
     Seat const seat = getSeatById(seatID);
     if (role && seat) {
-        return sendAssignment(kApplyRoleEvent, *role, *seat);
+        return sendAssignment(kApplyRoleEvent, role.get(), *seat);
     }
     if (role) {
         Qv::LogWarn("QvRoleSeatModule: Can't apply role %s to unknown seat id %d.\n", roleID.str(), seatID.getValue());
@@ -55,9 +76,9 @@ bool QvRoleSeatModule::enable(bool enable)
     return sendEvent(kEnableEvent, EventData() << enable);
 }
 
-bool QvRoleSeatModule::sendAssignment(EventId event, QvRole const& role, QvSeat const& seat) const
+bool QvRoleSeatModule::sendAssignment(EventId event, QvRole const* role, QvSeat const& seat) const
 {
-    auto const [first, second] = role.getProxy()->getContentID().getRuntimeIDAsWords();
+    auto const [first, second] = (role ? role->getProxy()->getContentID() : QvContentID()).getRuntimeIDAsWords();
     return sendEvent(event, EventData() << first << second << seat.getID().getValue());
 }
 
@@ -70,15 +91,16 @@ bool QvRoleSeatModule::sendEvent(EventId event, EventData const& data) const
 
 void QvRoleSeatModule::_onApplyRole(EventData const& data)
 {
-    std::uint64_t first = 0;
-    std::uint64_t second = 0;
-    int seatID = 0;
-    data >> first >> second >> seatID;
-    Role const role = QvContentRegistry::getExtension(QvContentID::createFromWords(first, second));
-    Seat const seat = getSeatById(Qv::QvID(seatID));
-    change([this, role, seat] {
-        _applyRole(role, seat);
-        if (role && m_mapping.getRole(seat.get()) == role.get()) {
+    QvContentID const roleID = readRoleID(data);
+    Role const role = QvContentRegistry::getExtension(roleID);
+    Seat const seat = getSeatById(readSeatID(data));
+    change([this, isNobody = roleID.isNull(), role, seat] {
+        if (isNobody && m_mapping.getRole(seat.get())) {
+            _clearSeat(seat);
+        } else {
+            _applyRole(role, seat);
+        }
+        if ((role || isNobody) && m_mapping.getRole(seat.get()) == role.get()) {
             setRequested(seat, true);
         }
     });
@@ -86,9 +108,7 @@ void QvRoleSeatModule::_onApplyRole(EventData const& data)
 
 void QvRoleSeatModule::_onClearSeat(EventData const& data)
 {
-    int seatID = 0;
-    data >> seatID;
-    Seat const seat = getSeatById(Qv::QvID(seatID));
+    Seat const seat = getSeatById(readSeatID(data));
     change([this, seat] { clearOnRequest(seat); });
 }
 
@@ -124,15 +144,27 @@ void QvRoleSeatModule::_onNewNetworkApplicationAdded(EventData const&)
         enable(false);
     }
     for (Seat const& seat : getSeats()) {
-        SeatRecord const* const record = findRecord(seat);
-        if (!record || !record->isRequested) {
-            continue;
-        }
-        if (Role const role = getRole(seat)) {
-            sendAssignment(kApplyRoleEvent, *role, *seat);
-        } else {
-            clearSeat(seat);
-        }
+        repeatRequest(seat);
+    }
+}
+
+void QvRoleSeatModule::answerCrossedRequests()
+{
+    m_crossedRequests = std::make_unique<CrossedRequests>(getApplicationContext());
+    m_crossedRequests->answer(kApplyRoleEvent, [this](EventData const& data) {
+        readRoleID(data);
+        repeatRequest(getSeatById(readSeatID(data)));
+    });
+    m_crossedRequests->answer(
+        kClearSeatEvent, [this](EventData const& data) { repeatRequest(getSeatById(readSeatID(data))); });
+    m_crossedRequests->answer(kEnableEvent, [this](EventData const&) { enable(m_enabled); });
+}
+
+void QvRoleSeatModule::repeatRequest(Seat const& seat)
+{
+    SeatRecord const* const record = findRecord(seat);
+    if (record && record->isRequested) {
+        sendAssignment(kApplyRoleEvent, m_mapping.getRole(seat.get()), *seat);
     }
 }
 
@@ -153,7 +185,7 @@ bool QvRoleSeatModule::_applyRole(Role const& role, Seat const& seat)
     }
     m_calls.run([&] { seat->_applyRole(role.get()); });
     Qv::LogInfo("QvRoleSeatModule: Role %s have been applied on seat %s.\n", role->getID().str(), seat->getID().str());
-    sendAssignment(kRoleAppliedEvent, *role, *seat);
+    sendAssignment(kRoleAppliedEvent, role.get(), *seat);
     return true;
 }
 

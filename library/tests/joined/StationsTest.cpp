@@ -15,7 +15,11 @@
 #include "stations/QvRoleSeat.h"
 #include "stations/QvSeat.h"
 
+#include <sys/mman.h>
+
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 using namespace QvSim;
 using namespace TestStations;
@@ -194,6 +198,73 @@ TEST_F(JoinedStationsTest, WhoComesLaterTakesOverWhatTheOperatorsHaveAskedFor)
             EXPECT_EQ(QvRoleSeat::getRole(m_left.get()), nullptr);
         });
     });
+}
+
+/// In all orders in which two requests and a frame of each process can follow each other.
+TEST_F(JoinedStationsTest, AllAgreeAfterTwoOperatorsHaveAskedInOneMoment)
+{
+    auto const guest = make<QvRole>("Guest");
+    m_crane->add(guest);
+    QvSmartInterface<ControlInterface> const levers(m_crane->getExtension(0));
+    auto const others = make<ControlPreset>("Others");
+    auto const mapping = make<DeviceMapping>("Mapping");
+    mapping->m_controlID = levers->getControlID();
+    others->add(mapping);
+    struct Wish
+    {
+        QvSmartInterface<QvRole> role;
+        QvSmartInterface<ControlPreset> preset;
+    };
+    Wish const wishes[] = {{m_driver, m_preset}, {guest, others}, {}};
+    struct Held
+    {
+        void const* role;
+        void const* preset;
+    };
+    // What the master has; the addresses are those from before the processes part.
+    auto* const held =
+        static_cast<Held*>(mmap(nullptr, sizeof(Held), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        addTo(processes.application());
+        processes.application().add(others);
+        ControlPresetsManager& presets = *processes.application().getApplicationContext().getControlPresetsManager();
+        processes.joinAll(3);
+        auto const ask = [&](int process, Wish const& wish) {
+            processes.in(process, [&] {
+                EXPECT_TRUE(wish.role ? QvRoleSeat::applyRole(wish.role.get(), m_left.get())
+                                      : QvRoleSeat::clearSeat(m_left.get()));
+                EXPECT_TRUE(presets.setPreferredControlPreset(levers, wish.preset));
+            });
+        };
+        int number = 0;
+        for (auto const& [first, second] : {std::pair(0, 1), std::pair(1, 0), std::pair(1, 2)}) {
+            std::vector<int> steps{0, 1, 2, 3, 4};
+            do {
+                for (int const step : steps) {
+                    if (step < 3) {
+                        processes.in(step, [&] { processes.application().update(); });
+                    } else {
+                        ask(step == 3 ? first : second, wishes[(number + step) % 3]);
+                    }
+                }
+                ++number;
+                for (int frames = 0; frames < 4; ++frames) {
+                    processes.frame();
+                }
+                processes.everywhere([&] {
+                    void const* const role = QvRoleSeat::getRole(m_left.get());
+                    void const* const preset = presets.getPreferredControlPreset(levers).get();
+                    if (processes.is(0)) {
+                        *held = {role, preset};
+                    }
+                    EXPECT_EQ(role, held->role) << testing::PrintToString(steps) << first << second;
+                    EXPECT_EQ(preset, held->preset) << testing::PrintToString(steps) << first << second;
+                });
+            } while (std::next_permutation(steps.begin(), steps.end()));
+        }
+    });
+    munmap(held, sizeof(Held));
 }
 
 TEST_F(JoinedStationsTest, DevicesGoWithTheProcessThatHasBroughtThem)
