@@ -33,15 +33,16 @@ public:
 
     /// Empty until the process monitor has reported.
     std::vector<Monitoring::QvProcessID> getProcesses() const;
-    /// Nobody needs to wait for the process any more. It was alive, but has been missing for a minute, or has been
-    /// started again meanwhile; one that is busy for less returns.
+    /// Nobody needs to wait for the process any more. It has been missing for a minute, or has been started again
+    /// meanwhile; one that is busy for less returns. One that ended before it was ever reported is missing since
+    /// somebody first asked for it.
     bool hasLost(Monitoring::QvProcessID const& process) const;
 
 private:
     std::vector<Monitoring::QvProcessID> m_processes;
     mutable QvPlatform::Mutex m_mutex;
     /// Since when.
-    std::map<Monitoring::QvProcessID, Timer::Time> m_missing;
+    mutable std::map<Monitoring::QvProcessID, Timer::Time> m_missing;
     /// Of all that were ever alive; empty for those that can be there several times.
     std::map<Monitoring::QvProcessID, std::string> m_places;
 };

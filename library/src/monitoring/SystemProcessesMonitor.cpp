@@ -63,14 +63,15 @@ std::vector<Monitoring::QvProcessID> SystemProcessesMonitor::getProcesses() cons
 bool SystemProcessesMonitor::hasLost(Monitoring::QvProcessID const& process) const
 {
     std::lock_guard const lock(m_mutex);
-    auto const missing = m_missing.find(process);
-    if (missing == m_missing.end()) {
+    if (m_processes.empty() || std::find(m_processes.begin(), m_processes.end(), process) != m_processes.end()) {
         return false;
     }
-    std::string const& place = m_places.at(process);
-    return Timer::Time() - missing->second >= kLongestAbsence ||
-           (!place.empty() && std::any_of(m_processes.begin(), m_processes.end(),
-                                  [&](auto const& living) { return m_places.at(living) == place; }));
+    Timer::Time const since = m_missing.try_emplace(process).first->second;
+    auto const place = m_places.find(process);
+    return Timer::Time() - since >= kLongestAbsence ||
+           (place != m_places.end() && !place->second.empty() &&
+               std::any_of(m_processes.begin(), m_processes.end(),
+                   [&](auto const& living) { return m_places.at(living) == place->second; }));
 }
 
 } // namespace QvSim

@@ -1,5 +1,6 @@
 #include "monitoring/SystemProcessesMonitor.h"
 
+#include "QvPlatform/Clock.h"
 #include "monitoring/QvDataMonitorInfo.h"
 
 #include <gtest/gtest.h>
@@ -14,6 +15,21 @@ TEST(SystemProcessesMonitor, KeepsTheProcessesThatWereReportedLast)
     monitor->onProcessesAliveChanged({self, {}});
     monitor->onProcessesAliveChanged({self});
     EXPECT_EQ(monitor->getProcesses(), std::vector{Monitoring::QvProcessID::currentProcessID()});
+}
+
+TEST(SystemProcessesMonitor, AProcessThatEndedBeforeItWasReportedIsLostAfterAMinute)
+{
+    QvPlatform::ManualClock clock;
+    auto const monitor = SystemProcessesMonitor::create();
+    auto const self = Monitoring::QvProcessInfo::currentProcess(nullptr, 0, 0, 0);
+    monitor->onProcessesAliveChanged({self});
+    Monitoring::QvProcessID const unheard("screen", 7);
+    EXPECT_FALSE(monitor->hasLost(unheard));
+    clock.advance(59);
+    EXPECT_FALSE(monitor->hasLost(unheard));
+    clock.advance(2);
+    EXPECT_TRUE(monitor->hasLost(unheard));
+    EXPECT_FALSE(monitor->hasLost(self.getProcessID()));
 }
 
 TEST(QvDataMonitorInfo, ListsTheExtensionsWithTheMostDataFirst)
