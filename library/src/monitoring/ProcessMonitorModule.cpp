@@ -209,6 +209,9 @@ void ProcessMonitorModule::announceNewApplication(QvProcessInfo const& peer)
     }
     auto const ownID = static_cast<std::uint32_t>(QvProcessID::currentProcessID().getProcessID());
     Qv::LogDebug("SimulatorMonitor: Process %u sending New Application event\n", ownID);
+    // Nobody heard the first notice: the others have to know who it is that answers them from now on.
+    EventManagerInternal::sendEventRemotelyImmediately(kSpontaneousAliveNoticeEvent,
+        QvProcessInfo::currentProcess(getApplication(), 0, 0, m_knownCounts.size()).toEventData());
     EventData data;
     data << ownID;
     getApplicationContext().getEventManager()->sendEvent(QvApplication::kNewNetworkApplicationAddedEvent, data);

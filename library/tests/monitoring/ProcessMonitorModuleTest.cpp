@@ -86,6 +86,7 @@ public:
     std::vector<QvProcessInfo> takeNotices()
     {
         std::vector<QvProcessInfo> notices;
+        channel.batches.push_back(std::exchange(channel.sentAtOnce, {}));
         for (auto const& batch : std::exchange(channel.batches, {})) {
             for (QvSimEvent const& event : batch) {
                 if (EventId(event.ID()) == ProcessMonitorModule::kSpontaneousAliveNoticeEvent) {
@@ -298,6 +299,18 @@ TEST_F(ProcessMonitorTest, TellsTheOthersHowItRunsEveryTwoSeconds)
     EXPECT_EQ(notices[0].getSkippedFramesMeasurements().getTotal(), 4);
     EXPECT_EQ(notices[0].getSkippedFramesMeasurements().getMaximum(), 4);
     EXPECT_EQ(notices[0].getRepeatedFramesMeasurements().getTotal(), 8);
+}
+
+/// Its very first notice is lost where processes take a moment to find each other.
+TEST_F(ProcessMonitorTest, TellsTheOthersWhoItIsAsSoonAsItHearsOfThem)
+{
+    Network& network = addNetwork();
+    receive({"b"});
+    receive({"c"});
+    auto const notices = network.takeNotices();
+    ASSERT_EQ(notices.size(), 1u);
+    EXPECT_TRUE(notices[0].isCurrentProcess());
+    EXPECT_EQ(notices[0].getKnownProcessesCount(), 2u);
 }
 
 TEST_F(ProcessMonitorTest, MakesTheEventChannelAnewWhileItHearsOfNobody)
