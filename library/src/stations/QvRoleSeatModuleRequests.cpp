@@ -3,7 +3,6 @@
 #include "application/ApplicationContext.h"
 #include "events/EventData.h"
 #include "events/EventManager.h"
-#include "objects/QvContentRegistry.h"
 #include "stations/QvRoleSeatModule.h"
 
 #include <algorithm>
@@ -92,7 +91,10 @@ bool QvRoleSeatModule::sendEvent(EventId event, EventData const& data) const
 void QvRoleSeatModule::_onApplyRole(EventData const& data)
 {
     QvContentID const roleID = readRoleID(data);
-    Role const role = QvContentRegistry::getExtension(roleID);
+    // The registry may know one that has left and is ending on another thread.
+    auto const isMeant = [&](Role const& listed) { return listed.getExtension()->getContentID() == roleID; };
+    auto const place = std::find_if(m_roles.begin(), m_roles.end(), isMeant);
+    Role const role = place != m_roles.end() ? *place : Role();
     Seat const seat = getSeatById(readSeatID(data));
     change([this, isNobody = roleID.isNull(), role, seat] {
         if (isNobody && m_mapping.getRole(seat.get())) {
