@@ -242,13 +242,18 @@ void QvObject::_addExtension(QvExtension* extension)
         return;
     }
     ApplicationContext const context = getApplicationContext();
-    visitExtensions(extension, [&](QvExtension* added) {
-        Qv::QvInputOutputContainer& fields = *added->getFieldsContainer();
-        // Somebody may have to hear first that it has left its application.
-        if (context.isInApplication() || fields.mKnownCount == 0) {
+    auto const enter = [&](QvExtension* entering) {
+        Qv::QvInputOutputContainer& fields = *entering->getFieldsContainer();
+        // Somebody may have to hear first that it has left its application, with all that is below it.
+        bool const enters = context.isInApplication() || fields.mKnownCount == 0;
+        if (enters) {
             fields._setApplicationContext(context);
         }
-    });
+        return enters;
+    };
+    if (enter(extension)) {
+        visitChildren(extension, enter, false);
+    }
     _addExtensionToList(extension);
 }
 

@@ -29,7 +29,8 @@ using QvSim::QvObject;
 
 namespace {
 
-/// The hall stands in the application, or outside. The others stand in one of the three objects, or outside.
+/// The hall stands in the application, or outside. The others stand in one of the three objects, or outside. Outside is
+/// also the yard, which holds them.
 enum Item
 {
     kHall,
@@ -38,10 +39,11 @@ enum Item
     kPump,
     kValve,
     kItemCount,
-    kOutside = kItemCount
+    kYard = kItemCount,
+    kOutside
 };
 
-constexpr std::array kNames{"hall", "store", "box", "pump", "valve", "outside"};
+constexpr std::array kNames{"hall", "store", "box", "pump", "valve", "yard", "outside"};
 
 /// What a hook asks for, or anybody else.
 struct Order
@@ -368,7 +370,7 @@ private:
     /// An item is below itself.
     bool isBelow(int item, int top) const
     {
-        return item != kOutside && QvSim::isAtOrBelow(m_items[item].get(), m_items[top].get());
+        return item < kItemCount && QvSim::isAtOrBelow(m_items[item].get(), m_items[top].get());
     }
 
     bool hasToWait(Order const& order) const
@@ -395,7 +397,10 @@ private:
                 owner->remove(extension);
             }
             if (order.place != kOutside) {
-                (order.item == kHall ? m_root.get() : m_items[order.place]->toObject())->add(extension);
+                (order.place == kYard     ? m_yard.get()
+                    : order.item == kHall ? m_root.get()
+                                          : m_items[order.place]->toObject())
+                    ->add(extension);
             }
         }
     }
@@ -443,6 +448,7 @@ private:
     std::array<Qv::QvSmartPtr<QvExtension>, kItemCount> m_items;
     Contents m_contents;
     Qv::QvSmartPtr<QvObject> m_root{new QvObject};
+    Qv::QvSmartPtr<QvObject> m_yard{new QvObject};
     std::array<Told, kItemCount> m_isTold{};
     int m_waitingCount = 0;
     std::string m_fault;
@@ -545,6 +551,17 @@ TEST_F(QvContentDispatcherHooks, AModuleComesAndGoesWhileItsContentHasNotHeardYe
     }
 }
 
+/// The pump comes into the store while that is offered again, and then both leave the application. They stay in it
+/// until everybody has heard of that.
+TEST_F(QvContentDispatcherHooks, WhatIsNewLeavesTheApplicationWithItsObject)
+{
+    std::vector<Order> const places{{Order::kMove, kHall, kHall}, {Order::kMove, kStore, kHall},
+        {Order::kMove, kPump, kOutside}, {Order::kIgnore, kStore}};
+    run(places,
+        {{0, {true, kStore, {Order::kMove, kPump, kStore}}}, {1, {true, kStore, {Order::kMove, kStore, kYard}}}},
+        {Order::kUnignore, kStore});
+}
+
 /// Larger trees and more answers, modules and listeners that come and go included. Each repetition (--gtest_repeat)
 /// tries others.
 TEST_F(QvContentDispatcherHooks, RandomCasesEndAsTheTreeIs)
@@ -554,8 +571,8 @@ TEST_F(QvContentDispatcherHooks, RandomCasesEndAsTheTreeIs)
     auto const pickOrder = [&] {
         constexpr Order::Kind kKinds[] = {Order::kMove, Order::kMove, Order::kMove, Order::kMove, Order::kIgnore,
             Order::kUnignore, Order::kUnignore, Order::kExchangeModule, Order::kExchangeListener};
-        constexpr Item kPlaces[] = {kHall, kStore, kBox, kOutside};
-        return Order{kKinds[pick(9)], static_cast<Item>(pick(kItemCount)), kPlaces[pick(4)], pick(2)};
+        constexpr Item kPlaces[] = {kHall, kStore, kBox, kYard, kOutside};
+        return Order{kKinds[pick(9)], static_cast<Item>(pick(kItemCount)), kPlaces[pick(5)], pick(2)};
     };
     for (int i = 0; i < 2000 && !HasFailure(); ++i) {
         std::vector<Order> places;
