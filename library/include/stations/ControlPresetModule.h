@@ -26,7 +26,7 @@
 namespace QvSim {
 
 class DeviceMappingImplementation;
-class DeviceOrigins;
+class ContentOrigins;
 class MappingDirectory;
 
 /// Knows the control interfaces, devices and presets of the application and decides which presets drive which control
@@ -149,7 +149,7 @@ private:
     bool m_haveDevicesChanged = false;
     int m_defaultPresetCount = 0;
     mutable Handler m_eventHandler{m_mutex};
-    std::unique_ptr<DeviceOrigins> m_deviceOrigins;
+    std::unique_ptr<ContentOrigins> m_contentOrigins;
     QvData::DelegateConnection m_calibrationObserver;
     /// The handler's field, for all threads.
     std::atomic<bool> m_isCalibrating = false;

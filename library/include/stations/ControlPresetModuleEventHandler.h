@@ -110,12 +110,14 @@ private:
     /// Removes a preset or a mapping from all processes. False when it came from another one.
     bool removeEverywhere(QvExtension& extension);
     void removeHere(QvExtension& extension);
+    void tellName(QvExtension const& extension) const;
     void duplicatePreset(ControlPreset const& preset, std::string const& name);
     void duplicateMapping(DeviceMapping const& mapping, std::string const& name, std::string const& controlId);
     bool saveToDataStore(Preset const& preset, QvPlatform::File const& target);
     void followNewName(Preset const& preset);
     void reportSaved(std::string const& name, std::string const& fileName, bool isSaved);
     bool setPreferredPreset(ControlInterfaceID const& controlInterface, Preset const& preset);
+    void sendPreferredPresets(std::string const& path) const;
     QvPlatform::Directory getPresetsFolder() const;
 
     PreferredPresets m_preferredPresets;

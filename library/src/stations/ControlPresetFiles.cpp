@@ -8,6 +8,8 @@
 #include "archives/PathUtilities.h"
 #include "events/EventManagerInternal.h"
 #include "files/QvObjectSerializer.h"
+#include "monitoring/QvProcessID.h"
+#include "objects/ExtensionTree.h"
 #include "stations/ControlPresetEvents.h"
 #include "stations/ControlPresetModuleEventHandler.h"
 #include "stations/ControlPresetsManager.h"
@@ -15,6 +17,7 @@
 #include <algorithm>
 #include <fstream>
 #include <iterator>
+#include <sstream>
 
 namespace QvSim {
 
@@ -73,18 +76,27 @@ PreferredPresets readTable(std::vector<std::uint8_t> const& bytes)
     return presets;
 }
 
-/// What the application has got from another process that loaded the same file.
-QvSmartInterface<ControlPreset> findCopy(QvSmartInterface<ControlPreset> const& preset)
+/// Another preset in the application with the same id.
+QvSmartInterface<ControlPreset> findTwin(QvSmartInterface<ControlPreset> const& preset)
 {
-    if (preset) {
-        auto const& id = preset.getExtension()->getContentID();
-        for (QvExtension* const extension : QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords())) {
-            if (extension != preset.getExtension() && extension->getApplicationContext().isInApplication()) {
-                return QvSmartInterface<ControlPreset>(extension);
-            }
+    auto const id = preset ? preset.getExtension()->getContentID() : QvContentID();
+    for (QvExtension* const extension : QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords())) {
+        if (extension != preset.getExtension() && extension->getApplicationContext().isInApplication()) {
+            return QvSmartInterface<ControlPreset>(extension);
         }
     }
     return {};
+}
+
+/// The same in every process that loads the file.
+void takeIDsOfFile(QvSmartInterface<ControlPreset> const& preset)
+{
+    std::string const file = preset.getObject()->getDefinitionFileName().c_str();
+    visitExtensions(preset.getExtension(), [&](QvExtension* extension) {
+        auto const [first, second] = extension->getContentID().getRawIDAsWords();
+        auto const own = QvContentID::Identifier::createFromFile(file, {first, second});
+        extension->_setContentID(QvContentID::createFromWords(own.first, own.second));
+    });
 }
 
 } // namespace
@@ -138,8 +150,15 @@ ControlPresetModuleEventHandler::Preset ControlPresetModuleEventHandler::_loadPr
         return {};
     }
     Preset const preset(file.getObject());
-    if (Preset const copy = findCopy(preset)) {
-        return copy;
+    Preset twin = findTwin(preset);
+    if (twin && !(twin.getObject()->getDefinitionFileName() == preset.getObject()->getDefinitionFileName())) {
+        // Somebody has copied the file.
+        takeIDsOfFile(preset);
+        twin = findTwin(preset);
+    }
+    if (twin) {
+        // Another process has loaded the same file.
+        return twin;
     }
     if (preset) {
         if (nameAfterFile) {
@@ -313,10 +332,33 @@ void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData co
     std::uint32_t process = 0;
     data >> process;
     Qv::LogTrace("ControlPresetModule:: processing New Application Event for process %d \n", static_cast<int>(process));
+    if (Monitoring::QvProcessID::currentProcessID().getProcessID() == static_cast<int>(process)) {
+        // Those who were here before may know names that were never saved.
+        for (Preset const& preset : m_dataStorePresets) {
+            tellName(*preset.getExtension());
+        }
+    }
     QvPlatform::File const table = getPresetsFolder().file(kTableName);
     if (!m_presetsFolder.empty() && table.exists()) {
-        _readPreferredPresetFile(table.toNativePath());
+        sendPreferredPresets(table.toNativePath());
     }
+}
+
+/// As the file would say it if all presets were saved: the others know them by the names that they have now.
+void ControlPresetModuleEventHandler::sendPreferredPresets(std::string const& path) const
+{
+    PreferredPresets presets = m_preferredPresets;
+    for (auto& [controlInterface, preferred] : presets) {
+        if (preferred.preset) {
+            preferred.name = preferred.preset->getName();
+        }
+    }
+    std::ostringstream stream;
+    writeTable(stream, presets);
+    std::string const table = stream.str();
+    EventData data(std::vector<std::uint8_t>(table.begin(), table.end()));
+    data << path;
+    EventManagerInternal::sendEventRemotely(ControlPresetEvents::kPreferredControlPresetLoadedEvent, data);
 }
 
 } // namespace QvSim

@@ -1,6 +1,6 @@
 #include "stations/ControlPresetModule.h"
 
-#include "DeviceOrigins.h"
+#include "ContentOrigins.h"
 #include "MappingDirectory.h"
 #include "ParentName.h"
 #include "QvPlatform/Log.h"
@@ -111,7 +111,7 @@ void ControlPresetModule::onAddToApplication(QvApplication* application)
 {
     m_eventHandler.init(application);
     application->getContentDispatcher()->registerListener(m_directory.get());
-    m_deviceOrigins = std::make_unique<DeviceOrigins>(*application);
+    m_contentOrigins = std::make_unique<ContentOrigins>(*application);
     m_calibrationObserver = m_eventHandler.m_calibration.addObserver([this](bool isEnabled) {
         m_isCalibrating = isEnabled;
         if (isEnabled) {
@@ -127,7 +127,7 @@ void ControlPresetModule::onRemoveFromApplication(QvApplication* application)
     if (m_eventHandler.m_calibration.getValue()) {
         m_eventHandler.m_calibration = false;
     }
-    m_deviceOrigins = nullptr;
+    m_contentOrigins = nullptr;
     application->getContentDispatcher()->unregisterListener(m_directory.get());
     m_eventHandler.cleanup();
     m_isMappingRequested = false;
@@ -337,8 +337,8 @@ void ControlPresetModule::forEachDirtyMapping(Call const& call)
 
 void ControlPresetModule::onPreUpdate(eApplicationMode)
 {
-    if (m_deviceOrigins) {
-        m_deviceOrigins->removeLost(m_devices);
+    if (m_contentOrigins) {
+        m_contentOrigins->followLosses(m_devices, m_presets);
     }
     forEachDirtyMapping([](DeviceMappingImplementation& mapping) { mapping.cleanup(); });
     if (m_eventHandler.m_dirty.getValue()) {

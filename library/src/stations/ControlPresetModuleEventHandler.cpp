@@ -183,10 +183,15 @@ void ControlPresetModuleEventHandler::onRename(QvExtension* extension, std::stri
         extension->setName(name.c_str());
         m_broadcaster->pushExtension(extension);
         // What is there already keeps its name when it is pushed.
-        EventData data;
-        data << extension->getContentID() << extension->getName();
-        EventManagerInternal::sendEventRemotely(ControlPresetEvents::kRenamedEvent, data);
+        tellName(*extension);
     }
+}
+
+void ControlPresetModuleEventHandler::tellName(QvExtension const& extension) const
+{
+    EventData data;
+    data << extension.getContentID() << extension.getName();
+    EventManagerInternal::sendEventRemotely(ControlPresetEvents::kRenamedEvent, data);
 }
 
 void ControlPresetModuleEventHandler::onRenamed(EventData const& data)

@@ -378,11 +378,14 @@ TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
             EXPECT_TRUE(service.saveControlPresetToDataStore(find("Mine")));
         });
         runFrames();
+        // The file has the former name until somebody saves the preset again.
+        processes.in(1, [&] { EXPECT_TRUE(service.renameControlPreset(find("Mine"), "Ours")); });
+        runFrames();
         processes.join(2);
         processes.clock.advance(2.1);
         runFrames();
         processes.everywhere([&] {
-            auto const preset = find("Mine");
+            auto const preset = find("Ours");
             ASSERT_TRUE(preset);
             EXPECT_EQ(service.getPreferredControlPreset(levers), preset);
             ASSERT_EQ(preset->getDeviceMappings().size(), 1u);
@@ -391,9 +394,9 @@ TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
         });
         EXPECT_TRUE(dataStore.directory().file("ControlPresets/Mine.qvpreset").exists());
 
-        processes.in(2, [&] { EXPECT_TRUE(service.removeControlPreset(find("Mine"), true)); });
+        processes.in(2, [&] { EXPECT_TRUE(service.removeControlPreset(find("Ours"), true)); });
         runFrames();
-        processes.everywhere([&] { EXPECT_FALSE(find("Mine")); });
+        processes.everywhere([&] { EXPECT_FALSE(find("Ours")); });
         EXPECT_FALSE(dataStore.directory().file("ControlPresets/Mine.qvpreset").exists());
 
         // One that a process has loaded for all is removed from all, too.
@@ -404,5 +407,54 @@ TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
         processes.in(2, [&] { EXPECT_TRUE(service.removeControlPreset(find("Guest"), false)); });
         runFrames();
         processes.everywhere([&] { EXPECT_FALSE(find("Guest")); });
+    });
+}
+
+TEST_F(JoinedStationsTest, WhoKeepsTheFilesNextGetsThePresetsThatWereNotSaved)
+{
+    TemporaryFolder const dataStore;
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        ControlPresetsManager& service = *processes.application().getApplicationContext().getControlPresetsManager();
+        auto const runFrames = [&](double seconds) {
+            for (int frames = 0; frames < 8; ++frames) {
+                processes.clock.advance(seconds / 8);
+                processes.frame();
+            }
+        };
+        auto const keepFiles = [&](int process) {
+            processes.in(process, [&] {
+                processes.application().setCommunicationModel(eCommunicationModel::kMaster);
+                processes.application().setDataStorePath(dataStore.directory().toNativePath());
+            });
+            processes.join(process);
+        };
+        keepFiles(0);
+        processes.join(1);
+        auto const find = [&](char const* name) {
+            auto const presets = service.getControlPresets({});
+            auto const found = std::find_if(
+                presets.begin(), presets.end(), [&](auto const& preset) { return preset->getName() == name; });
+            return found != presets.end() ? *found : QvSmartInterface<ControlPreset>();
+        };
+        processes.in(1, [&] {
+            service.createControlPreset("Mine");
+            service.createControlPreset("Ours");
+        });
+        runFrames(4);
+        processes.in(1, [&] { EXPECT_TRUE(service.saveControlPresetToDataStore(find("Ours"))); });
+        runFrames(1);
+        processes.in(1, [&] { EXPECT_TRUE(service.renameControlPreset(find("Ours"), "Theirs")); });
+        runFrames(1);
+        processes.crash(0);
+        keepFiles(2);
+        runFrames(8);
+        processes.everywhere([&] {
+            EXPECT_EQ(service.getControlPresets({}).size(), 2u);
+            EXPECT_TRUE(find("Mine"));
+            EXPECT_TRUE(find("Ours")) << "as the file says";
+        });
+        processes.in(1, [&] { EXPECT_TRUE(service.saveControlPresetToDataStore(find("Mine"))); });
+        runFrames(1);
+        processes.in(2, [&] { EXPECT_TRUE(dataStore.directory().file("ControlPresets/Mine.qvpreset").exists()); });
     });
 }

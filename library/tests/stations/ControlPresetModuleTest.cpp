@@ -288,6 +288,28 @@ TEST_F(ControlPresetModuleTest, findsThePreferredPresetInTheNextRun)
     EXPECT_FALSE(service().getPreferredControlPreset(levers));
 }
 
+TEST_F(ControlPresetModuleTest, hasACopiedFileForAnotherPreset)
+{
+    Preset const preset = create("Mine");
+    service().saveControlPresetToDataStore(preset);
+    service().setPreferredControlPreset(levers, preset);
+    runFrames();
+    std::string const received = folder.directory().file("Received.qvpreset").toNativePath();
+    for (std::string const& copy : {fileOf("Backup of Mine").toNativePath(), received}) {
+        std::filesystem::copy_file(fileOf("Mine").toNativePath(), copy);
+    }
+    start();
+    EXPECT_TRUE(find("Backup of Mine"));
+    ASSERT_TRUE(find("Mine"));
+    EXPECT_EQ(service().getPreferredControlPreset(levers), find("Mine"));
+    std::size_t const count = service().getControlPresets({}).size();
+    for (int i = 0; i < 2; ++i) {
+        service().loadControlPreset(received);
+        runFrames();
+        EXPECT_EQ(service().getControlPresets({}).size(), count + 1);
+    }
+}
+
 TEST_F(ControlPresetModuleTest, hasThePresetsOfTheDataStoreUnderEverySetup)
 {
     Preset const preset = create("Mine");

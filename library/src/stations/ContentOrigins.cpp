@@ -1,7 +1,8 @@
-#include "DeviceOrigins.h"
+#include "ContentOrigins.h"
 
 #include "Qv/ByteReader.h"
 #include "application/QvApplication.h"
+#include "distribution/ExtensionBroadcaster.h"
 #include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/QvEventDispatcher.h"
 #include "events/QvSimEvent.h"
@@ -10,7 +11,6 @@
 #include <algorithm>
 #include <charconv>
 #include <string>
-#include <vector>
 
 namespace QvSim {
 
@@ -34,20 +34,25 @@ Monitoring::QvProcessID processOf(QvSimEvent const& event)
     return {sender.substr(0, colon), number};
 }
 
+bool contains(std::vector<Monitoring::QvProcessID> const& processes, Monitoring::QvProcessID const& process)
+{
+    return std::find(processes.begin(), processes.end(), process) != processes.end();
+}
+
 } // namespace
 
-DeviceOrigins::DeviceOrigins(QvApplication& application)
+ContentOrigins::ContentOrigins(QvApplication& application)
     : m_application(application)
 {
     QvEventDispatcher::registerListener(pushEvent(), this);
 }
 
-DeviceOrigins::~DeviceOrigins()
+ContentOrigins::~ContentOrigins()
 {
     QvEventDispatcher::unregisterListener(pushEvent(), this);
 }
 
-void DeviceOrigins::listenEvent(QvSimEvent const& event)
+void ContentOrigins::listenEvent(QvSimEvent const& event)
 {
     ByteReader bytes(event.constData().data(), event.constData().size());
     auto const first = bytes.get<std::uint64_t>();
@@ -57,29 +62,34 @@ void DeviceOrigins::listenEvent(QvSimEvent const& event)
     }
 }
 
-void DeviceOrigins::removeLost(Devices const& devices)
+void ContentOrigins::followLosses(Devices const& devices, Presets const& presets)
 {
     if (m_senders.empty() || Timer::Time() - m_lastCheck < kCheckPeriod) {
         return;
     }
     m_lastCheck = {};
     SystemProcessesMonitor const* const monitor = findMonitor();
-    auto const alive = monitor ? monitor->getProcesses() : std::vector<Monitoring::QvProcessID>();
+    auto const alive = monitor ? monitor->getProcesses() : Processes();
     if (alive.empty()) {
         return;
     }
-    // Most of what is sent is no device, and needs no entry.
+    // Most of what is sent is neither, and needs no entry.
     Senders const senders = std::exchange(m_senders, {});
-    Devices const present = devices;
-    for (auto device = present.begin(); device != present.end(); ++device) {
+    removeLost(Devices(devices), senders, *monitor);
+    adoptLost(Presets(presets), senders, alive);
+}
+
+void ContentOrigins::removeLost(Devices const& devices, Senders const& senders, SystemProcessesMonitor const& monitor)
+{
+    auto const alive = monitor.getProcesses();
+    for (auto device = devices.begin(); device != devices.end(); ++device) {
         auto const sender = senders.find(device->getExtension()->getContentID().getRawIDAsWords());
         if (sender == senders.end()) {
             continue;
         }
-        bool const isSilent = std::find(alive.begin(), alive.end(), sender->second) == alive.end();
-        bool const isReplaced = std::any_of(device + 1, present.end(),
+        bool const isReplaced = std::any_of(device + 1, devices.end(),
             [&](auto const& later) { return later->m_deviceID.isEqual((*device)->m_deviceID); });
-        if (isSilent && (isReplaced || monitor->hasLost(sender->second))) {
+        if (!contains(alive, sender->second) && (isReplaced || monitor.hasLost(sender->second))) {
             m_application.remove(device->getExtension());
         } else {
             m_senders.insert(*sender);
@@ -87,7 +97,22 @@ void DeviceOrigins::removeLost(Devices const& devices)
     }
 }
 
-SystemProcessesMonitor const* DeviceOrigins::findMonitor() const
+void ContentOrigins::adoptLost(Presets const& presets, Senders const& senders, Processes const& alive)
+{
+    for (auto const& preset : presets) {
+        auto const sender = senders.find(preset.getExtension()->getContentID().getRawIDAsWords());
+        if (sender == senders.end()) {
+            continue;
+        }
+        if (contains(alive, sender->second)) {
+            m_senders.insert(*sender);
+        } else {
+            ExtensionBroadcaster(&m_application).pushExtension(preset.getExtension());
+        }
+    }
+}
+
+SystemProcessesMonitor const* ContentOrigins::findMonitor() const
 {
     for (auto const& internal : m_application.getInternals()) {
         if (auto const* const monitor = implementationAs<SystemProcessesMonitor>(internal.getExtension())) {
