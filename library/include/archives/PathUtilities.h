@@ -24,4 +24,7 @@ std::string absolutePathToRelative(std::string path, std::string base);
 /// are gone from its folder when that is there, so that a file has one name before and after it is first written.
 std::string relativePathToAbsolute(std::string path, std::string base);
 
+/// The same from the working folder, for a file that is to be opened: whether it can be shows then, and not here.
+std::string makeFullPath(std::string const& fileName);
+
 } // namespace QvSim

@@ -100,4 +100,13 @@ std::string relativePathToAbsolute(std::string path, std::string base)
     return (fs::exists(folder) ? fs::canonical(folder) / missing.filename() : missing).string();
 }
 
+std::string makeFullPath(std::string const& fileName)
+{
+    try {
+        return relativePathToAbsolute(fileName, ".");
+    } catch (fs::filesystem_error const&) {
+        return fs::system_complete(fileName).string();
+    }
+}
+
 } // namespace QvSim

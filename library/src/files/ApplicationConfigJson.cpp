@@ -433,7 +433,7 @@ bool ApplicationConfigSerializer::_loadJSON(std::istream& stream, std::string co
     try {
         refuseOtherJson(stream);
         json_iarchive archive(stream, 0);
-        archive.setCurrentPath(relativePathToAbsolute(fileName, "."));
+        archive.setCurrentPath(makeFullPath(fileName));
         QvPersistence::FileStackHelper const inProgress(archive, file.get());
         m_version = readVersion(archive);
         m_setup = readDocument(archive, *file);

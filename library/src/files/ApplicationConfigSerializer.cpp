@@ -17,7 +17,7 @@ namespace {
 
 std::ifstream openFile(std::string const& fileName)
 {
-    return std::ifstream(relativePathToAbsolute(fileName, "."), std::ios::in | std::ios::binary);
+    return std::ifstream(makeFullPath(fileName), std::ios::in | std::ios::binary);
 }
 
 /// The stream goes back to where it stood, also when it is shorter than a tag.
@@ -59,7 +59,7 @@ bool ApplicationConfigSerializer::load(std::string const& fileName)
         return fail("ApplicationConfigSerializer: cannot open '" + fileName + "' for loading.\n");
     }
     Qv::LogInfo("ApplicationConfigSerializer: loading '%s'.\n", fileName.c_str());
-    bool const isObject = QvFile::GetFileType(relativePathToAbsolute(fileName, ".")) == QvFile::eObject;
+    bool const isObject = QvFile::GetFileType(makeFullPath(fileName)) == QvFile::eObject;
     return isObject ? _loadObject(stream, fileName) : _loadJSON(stream, fileName);
 }
 

@@ -10,6 +10,7 @@
 #include "QvPlatform/File.h"
 #include "QvPlatform/Log.h"
 #include "application/QvSimulatorModule.h"
+#include "extensions/CallPlugin.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "objects/DerivedIDs.h"
@@ -320,10 +321,16 @@ void ExtensionData::copyPrivateData(QvExtension& original, QvExtension& copy)
     data.m_extension = &original;
     data.m_name = original.getName();
     data.pullVersion();
-    data.pullImplementationData();
+    // One that cannot tell what it has is no reason to refuse the file that needs the copy.
+    static constexpr PluginFault kFault{Qv::LogWarn, "QvObjectSerializer: fatal error in '%s' onSaving() [%s]\n",
+        "QvObjectSerializer: unhandled exception in '%s' onSaving()\n"};
+    bool const isKnown = callPlugin(
+        kFault, [&] { data.pullImplementationData(); }, data);
     data.m_extension = &copy;
     data.pushDataTo(&copy);
-    data.loadPrivateData();
+    if (isKnown) {
+        data.loadPrivateData();
+    }
 }
 
 } // namespace QvSim

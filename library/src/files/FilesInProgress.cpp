@@ -28,17 +28,11 @@ std::uintptr_t getStack()
     return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
 }
 
-/// One text for every way to name the file.
-std::string makeCanonical(std::string const& path)
-{
-    return relativePathToAbsolute(path, ".");
-}
-
 } // namespace
 
 FilesInProgress::Entry::Entry(std::string const& path)
 {
-    sFiles.push_back({makeCanonical(path), getStack()});
+    sFiles.push_back({makeFullPath(path), getStack()});
 }
 
 FilesInProgress::Entry::~Entry()
@@ -48,7 +42,7 @@ FilesInProgress::Entry::~Entry()
 
 bool FilesInProgress::canBegin(std::string const& path)
 {
-    auto const isSame = [canonical = makeCanonical(path)](File const& file) { return file.path == canonical; };
+    auto const isSame = [canonical = makeFullPath(path)](File const& file) { return file.path == canonical; };
     if (std::any_of(sFiles.begin(), sFiles.end(), isSame)) {
         Qv::LogWarn(
             "QvObjectSerializer: file '%s' needs itself as a definition, it is not loaded there.\n", path.c_str());

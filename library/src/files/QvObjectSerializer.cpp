@@ -26,12 +26,6 @@ std::map<std::string, QvContentID>& gLoadedFiles()
     return files;
 }
 
-/// One text for every way to name the file.
-std::string identify(std::string const& fileName)
-{
-    return relativePathToAbsolute(fileName, ".");
-}
-
 /// The living object that the file holds; null when there is none.
 QvObject* findLoadedObject(std::string const& path)
 {
@@ -138,7 +132,7 @@ bool QvObjectSerializer::load(std::string const& fileName, int flags)
     if (fileName.empty()) {
         return false;
     }
-    std::string const path = identify(fileName);
+    std::string const path = makeFullPath(fileName);
     m_object = findLoadedObject(path);
     if (m_object) {
         m_file->clear();
@@ -222,7 +216,7 @@ bool QvObjectSerializer::save(std::string const& fileName, int flags)
     if (!canSave(fileName)) {
         return false;
     }
-    std::string const path = identify(fileName.empty() ? m_file->getCurrentFilename() : fileName);
+    std::string const path = makeFullPath(fileName.empty() ? m_file->getCurrentFilename() : fileName);
     QvObject const* const present = findLoadedObject(path);
     if (present && present != m_object.get()) {
         Qv::LogWarn("QvObjectSerializer: file '%s' is in memory. It contains '%s'. Cannot overwrite.\n", path.c_str(),
@@ -250,7 +244,7 @@ bool QvObjectSerializer::dump(std::string const& fileName, int flags)
     Qv::QvSmartPtr<QvFile> const file(new QvFile);
     file->addSection(new QvObjectSection(copy->toObject()));
     file->setFileType(QvFile::eObject);
-    return file->save(identify(fileName), flags, "");
+    return file->save(makeFullPath(fileName), flags, "");
 }
 
 } // namespace QvSim

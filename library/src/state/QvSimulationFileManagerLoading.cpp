@@ -46,7 +46,7 @@ void notify(EventId event, QvUuid const& requestId, std::string const& text, Res
 
 bool isFrom(QvObject const& object, QvPlatform::File const& file)
 {
-    return object.getDefinitionFileName() == Qv::QvString<512>(relativePathToAbsolute(file.toNativePath(), "."));
+    return object.getDefinitionFileName() == Qv::QvString<512>(makeFullPath(file.toNativePath()));
 }
 
 } // namespace

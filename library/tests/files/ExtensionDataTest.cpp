@@ -326,6 +326,9 @@ TEST_F(ExtensionDataTest, AHookThatThrowsCostsNothingElse)
         tank->toObject()->add(make<Gauge>("Second").get());
         child(tank.get(), 1)->getParameter("scale").setValue(2.0);
         ASSERT_TRUE(save(tank, path("tank")));
+        auto const scene = make<Tank>("Scene");
+        scene->toObject()->add(tank.get());
+        ASSERT_TRUE(save(scene, path("scene")));
     }
     Gauge::sOnHook = [](QvExtension* gauge, std::string const& hook) {
         if (gauge->getName() == "Gauge") {
@@ -340,6 +343,13 @@ TEST_F(ExtensionDataTest, AHookThatThrowsCostsNothingElse)
     EXPECT_EQ(tank->getExtension(1)->getParameter("scale").getValue<double>(), 2.0);
     ASSERT_EQ(log.messages().size(), 1u);
     EXPECT_EQ(log.messages()[0].text, "QvObjectSerializer: fatal error in 'Gauge' onLoaded() [onLoaded]\n");
+
+    // A scene gets a copy of what another one has.
+    auto const other = make<Tank>("Other");
+    other->toObject()->add(tank.get());
+    auto const scene = load(path("scene"));
+    ASSERT_TRUE(scene);
+    EXPECT_EQ(child(scene.get(), 0)->toObject()->getExtensionCount(), 2u);
 }
 
 TEST_F(ExtensionDataTest, ObsoleteExtensionsAreReplacedOrRemoved)

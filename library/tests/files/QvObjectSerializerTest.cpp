@@ -9,6 +9,7 @@
 #include "archives/QvArchive.h"
 
 #include <csignal>
+#include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -163,8 +164,13 @@ TEST_F(QvObjectSerializerTest, AFailedSaveChangesNothing)
         EXPECT_EQ(tank->toObject()->getDefinitionFileName(), path("a"));
         EXPECT_EQ(tank->getContentID(), id);
     };
-    EXPECT_FALSE(save(tank, path("missing/a")));
-    expectNoChange();
+    // The system refuses to look at what lies behind the second one.
+    std::filesystem::create_symlink("loop", path("loop"));
+    for (char const* const name : {"missing/a", "loop/a"}) {
+        EXPECT_FALSE(save(tank, path(name)));
+        EXPECT_FALSE(load(path(name)));
+        expectNoChange();
+    }
     Gauge::sOnHook = [](QvExtension*, std::string const&) { throw std::runtime_error("no"); };
     EXPECT_FALSE(save(tank, path("a")));
     expectNoChange();
