@@ -146,7 +146,6 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
 
 ConnectionData::~ConnectionData()
 {
-    leaveIndex();
     _endError();
     for (End* const end : {&m_source, &m_sink}) {
         end->field.setInvalidNotifier(nullptr);
@@ -682,6 +681,8 @@ void ConnectionData::_removeError()
 /// For destructors.
 void ConnectionData::_endError() noexcept
 {
+    // Whoever hears of it may look for the records that are left.
+    leaveIndex();
     try {
         _removeErrorFromOwner();
     } catch (...) {

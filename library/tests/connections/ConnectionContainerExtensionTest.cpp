@@ -297,6 +297,22 @@ TEST_F(ConnectionContainerTest, ExtensionsMayLeaveWhileAFirstValueMoves)
     EXPECT_FALSE(isConnected(*m_in));
 }
 
+TEST_F(ConnectionContainerTest, ExtensionsMayLeaveWhileARecordGoes)
+{
+    Field<int> more("more", 0, m_second->getInputContainer());
+    connect();
+    // Since then it is known whom the first record concerns.
+    m_object->remove(m_second.get());
+    m_object->add(m_second.get());
+    m_connections.create(m_out.get(), &more, false);
+    // The first one has an error, which goes with it.
+    m_in = nullptr;
+    auto observer = m_node->addObserver([this](QvData::FieldBase const&) { m_object->remove(m_second.get()); });
+    m_connections.destroy(0);
+    observer.destroy();
+    EXPECT_FALSE(isConnected(more));
+}
+
 TEST_F(ConnectionContainerTest, ARecordThatTakesOverAnotherMixesNoEnds)
 {
     Field<int> otherOut("other out", 2, m_first->getOutputContainer());
