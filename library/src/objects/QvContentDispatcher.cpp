@@ -400,10 +400,7 @@ void QvContentDispatcher::_notifyUnignore(Known& known) const
     _addExtensionToModules(extension, m_modules);
     tellListeners(&Listener::onExtensionUnignored, extension);
     for (Known* const child : childrenOf(known, Order::kGrouped)) {
-        // One that has left meanwhile is not offered for the short time until everybody hears of that.
-        if (child->extension.get()->getOwner() == extension) {
-            _notifyUnignore(*child);
-        }
+        _notifyUnignore(*child);
     }
 }
 

@@ -551,14 +551,21 @@ TEST_F(QvContentDispatcherHooks, AModuleComesAndGoesWhileItsContentHasNotHeardYe
     }
 }
 
-/// The pump comes into the store while that is offered again, and then both leave the application. They stay in it
-/// until everybody has heard of that.
-TEST_F(QvContentDispatcherHooks, WhatIsNewLeavesTheApplicationWithItsObject)
+TEST_F(QvContentDispatcherHooks, AnItemMovesWhileTheStoreIsOfferedAgain)
 {
     std::vector<Order> const places{{Order::kMove, kHall, kHall}, {Order::kMove, kStore, kHall},
-        {Order::kMove, kPump, kOutside}, {Order::kIgnore, kStore}};
-    run(places,
-        {{0, {true, kStore, {Order::kMove, kPump, kStore}}}, {1, {true, kStore, {Order::kMove, kStore, kYard}}}},
+        {Order::kMove, kPump, kStore}, {Order::kMove, kBox, kStore}, {Order::kMove, kValve, kStore},
+        {Order::kIgnore, kStore}};
+
+    // The box leaves before its turn, and returns after that.
+    run(places, {{0, {true, kPump, {Order::kMove, kBox, kOutside}}}, {0, {true, kValve, {Order::kMove, kBox, kStore}}}},
+        {Order::kUnignore, kStore});
+
+    // The valve comes into the store, and then that leaves the application. They stay in it until everybody has heard.
+    std::vector<Order> withoutValve = places;
+    withoutValve.push_back({Order::kMove, kValve, kOutside});
+    run(withoutValve,
+        {{0, {true, kStore, {Order::kMove, kValve, kStore}}}, {1, {true, kStore, {Order::kMove, kStore, kYard}}}},
         {Order::kUnignore, kStore});
 }
 
