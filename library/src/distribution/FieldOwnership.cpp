@@ -149,7 +149,7 @@ bool FieldOwnership::isReplicated(FieldBase const& field, ObservedFields const& 
 void FieldOwnership::onFieldChanged(FieldBase const& changed, ObservedFields const& observed)
 {
     FieldBase const& field = replicatedFieldOf(changed);
-    if (!isLocalChange(field)) {
+    if (!isLocalChange(field, observed)) {
         return;
     }
     if (observed.isWatched && !UnownedChanges::areBeingMade()) {
@@ -166,12 +166,14 @@ void FieldOwnership::onFieldChanged(FieldBase const& changed, ObservedFields con
 }
 
 /// Not when the value, or that of a field which feeds this one, comes from another process, nor when content does.
-bool FieldOwnership::isLocalChange(FieldBase const& field) const
+bool FieldOwnership::isLocalChange(FieldBase const& field, ObservedFields const& observed) const
 {
     // Before the first field of a frame its producers set what they like.
     FieldBase const* const current = m_received.mCurrentField;
-    bool const isReceived =
-        m_received.mShouldWriteValue && (!current || &field == current || !field._getIncomingConnections().empty());
+    // What observers make of a frame they have made on the master, too. Only devices differ, and local extensions.
+    bool const followsFrame = m_received.isFrame && !observed.isWatched && !observed.isLocal;
+    bool const isReceived = m_received.mShouldWriteValue &&
+                            (!current || followsFrame || &field == current || !field._getIncomingConnections().empty());
     return !isReceived && m_context.mApplication && !m_context._isPlaybackMode() && !m_context.isContentChanging();
 }
 

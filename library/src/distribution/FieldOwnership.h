@@ -113,7 +113,7 @@ private:
 
     ObservedFields& observe(QvData::FieldBase const& container);
     void sendHeldFields(QvData::FieldBase const& top);
-    bool isLocalChange(QvData::FieldBase const& field) const;
+    bool isLocalChange(QvData::FieldBase const& field, ObservedFields const& observed) const;
     static bool isReplicated(QvData::FieldBase const& field, ObservedFields const& observed);
     void onFieldChanged(QvData::FieldBase const& changed, ObservedFields const& observed);
     void _onNeedToChangeFieldOwnership(QvData::FieldBase const& field);

@@ -439,6 +439,44 @@ TEST_F(QvContentSerializationTest, AFieldThatOnlyFollowsAReceivedOneBelongsToNob
     EXPECT_EQ(listener.events, 0);
 }
 
+TEST_F(QvContentSerializationTest, WhatFollowsFromAFrameDoesNotComeBackToTheMaster)
+{
+    struct Gear : IExtension
+    {
+        explicit Gear(QvExtension* proxy)
+            : IExtension(proxy, 0)
+            , m_speed("speed", 0, proxy->getInputContainer())
+            , m_torque("torque", 0, proxy->getOutputContainer())
+        {
+            m_speed.addObserver([this](FieldBase const&) { m_torque = 2 * m_speed.getValue(); });
+        }
+
+        Field<int> m_speed;
+        Field<int> m_torque;
+    };
+
+    std::vector<FieldBase*> flows;
+    std::vector<FieldBase*> torques;
+    for (Side& side : m_sides) {
+        flows.push_back(side.add("pump").addOutput("flow", Types::kIntegerType, QvExtension::kLastIndex));
+        // Some stand before the pump in the frame, others behind it.
+        for (char const* const name : {"slew", "luff", "hoist", "travel"}) {
+            Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+            auto* const gear = new Gear(extension.get());
+            side.add(extension, name);
+            side.connect(gear->m_torque);
+            Qv::QvConnectionFactory::_create(flows.back(), &gear->m_speed, false);
+            torques.push_back(&gear->m_torque);
+        }
+    }
+    flows[0]->setValue(1);
+    exchange();
+    EXPECT_EQ(valuesOf(torques), Values(12, 2));
+    flows[0]->setValue(2);
+    deliverEvents();
+    EXPECT_EQ(valuesOf(torques), (Values{4, 4, 4, 4, 2, 2, 2, 2, 2, 2, 2, 2}));
+}
+
 TEST_F(QvContentSerializationTest, WhatAProducerSetsFromAFrameDoesNotComeBackToTheMaster)
 {
     struct Producer : IExtension, ISlaveDataProducer
