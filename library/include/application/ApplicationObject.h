@@ -23,6 +23,12 @@
 #include <memory>
 #include <string>
 
+namespace Qv {
+
+class AllSteps;
+
+} // namespace Qv
+
 namespace QvSim {
 
 namespace Monitoring {
@@ -137,8 +143,8 @@ private:
     bool isChild(QvExtension const& extension) const;
     void addModule(QvExtension* extension);
     void removeModule(QvExtension* extension);
-    void addContent(QvExtension* extension);
-    void removeContent(QvExtension* extension);
+    void addContent(QvExtension* extension, Qv::AllSteps& steps);
+    void removeContent(QvExtension* extension, Qv::AllSteps& steps);
     void observeVSync(QvExtension* graphicsModule);
     static void disableKinematicChannel(NetworkConfiguration& network, QvExtension const& extension);
     void notifyModulesOfModeChange(eApplicationMode previous, eApplicationMode next);

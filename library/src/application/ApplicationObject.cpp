@@ -257,14 +257,17 @@ void ApplicationObject::onRemoveFromApplication(QvApplication* application)
 
 bool ApplicationObject::onExtensionAdded(QvExtension* extension)
 {
+    // Listeners of the content may throw, which must not leave the application's own lists behind.
+    Qv::AllSteps steps;
     if (implementationAs<ISimulatorModule>(extension)) {
         addModule(extension);
     } else {
-        addContent(extension);
+        addContent(extension, steps);
     }
     if (isChild(*extension) && implementationAs<ISlaveDataListener>(extension)) {
         addOnce(m_slaveDataListeners, QvSmartInterface<ISlaveDataListener>(extension));
     }
+    steps.finish();
     return true;
 }
 
@@ -274,14 +277,16 @@ void ApplicationObject::onExtensionRemoved(QvExtension* extension)
         Qv::LogFatal("QvApplication: You are not allowed to remove '%s' which is an internal object.\n",
             extension->getName().c_str());
     }
+    Qv::AllSteps steps;
     if (implementationAs<ISimulatorModule>(extension)) {
         removeModule(extension);
     } else {
-        removeContent(extension);
+        removeContent(extension, steps);
     }
     if (implementationAs<ISlaveDataListener>(extension)) {
         m_slaveDataListeners.eraseOnce(QvSmartInterface<ISlaveDataListener>(extension));
     }
+    steps.finish();
 }
 
 bool ApplicationObject::isChild(QvExtension const& extension) const
@@ -365,9 +370,9 @@ void ApplicationObject::observeVSync(QvExtension* graphicsModule)
     }
 }
 
-void ApplicationObject::addContent(QvExtension* extension)
+void ApplicationObject::addContent(QvExtension* extension, Qv::AllSteps& steps)
 {
-    m_contentDispatcher->addExtension(extension);
+    steps.run([&] { m_contentDispatcher->addExtension(extension); });
     if (!isChild(*extension)) {
         return;
     }
@@ -380,7 +385,7 @@ void ApplicationObject::addContent(QvExtension* extension)
     }
 }
 
-void ApplicationObject::removeContent(QvExtension* extension)
+void ApplicationObject::removeContent(QvExtension* extension, Qv::AllSteps& steps)
 {
     if (auto* const network = implementationAs<NetworkConfiguration>(extension)) {
         // One that another configuration has followed leaves the network of that one alone.
@@ -391,7 +396,7 @@ void ApplicationObject::removeContent(QvExtension* extension)
             disableKinematicChannel(*network, *extension);
         }
     }
-    m_contentDispatcher->removeExtension(extension);
+    steps.run([&] { m_contentDispatcher->removeExtension(extension); });
     m_extensions.take(extension);
 }
 

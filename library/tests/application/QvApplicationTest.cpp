@@ -13,6 +13,7 @@
 #include "extensions/IApplicationListener.h"
 #include "extensions/IApplicationSequence.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "objects/QvContentDispatcher.h"
 #include "objects/QvObject.h"
 
 #include <gtest/gtest.h>
@@ -481,6 +482,35 @@ TEST_F(ApplicationTest, HooksMayThrowAndChangeTheApplication)
     EXPECT_EQ(second.calls, 1);
     EXPECT_EQ(m_application->getModuleCount(), 2u);
     EXPECT_EQ(content->getOwner(), m_application->getApplicationObject()->getObjectProxy());
+}
+
+TEST_F(ApplicationTest, ListsItsContentWhateverAListenerThrows)
+{
+    struct Failing : QvSim::QvContentDispatcher::Listener
+    {
+        ~Failing() override = default;
+
+        void onExtensionAdded(QvExtension* added) override { fail(added); }
+
+        void onExtensionRemoved(QvExtension* removed) override { fail(removed); }
+
+        void fail(QvExtension const* told) const
+        {
+            if (told == extension.get()) {
+                throw std::runtime_error("listener");
+            }
+        }
+
+        Qv::QvSmartPtr<QvExtension> extension{new QvExtension};
+    };
+
+    Qv::QvSmartPtr<Failing> const listener(new Failing);
+    m_application->getContentDispatcher()->registerListener(listener.get());
+    auto const& extension = listener->extension;
+    m_application->add(extension.get());
+    EXPECT_EQ(m_application->getExtensionCount(), 1u);
+    m_application->remove(extension.get());
+    EXPECT_EQ(m_application->getExtensionCount(), 0u);
 }
 
 TEST_F(ApplicationTest, WhatIsAddedMayLeaveFromItsFirstHook)
