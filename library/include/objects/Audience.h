@@ -65,11 +65,12 @@ public:
         Walk walk{0, {}, m_walk};
         m_walk = &walk;
         while (walk.next < m_oldCount) {
-            walk.leaving = nullptr;
             Member* const member = m_members[walk.next++].get();
             if (member != stranger) {
                 call(*member);
             }
+            // It may take others along.
+            walk.leaving = nullptr;
         }
         m_walk = walk.outer;
     }

@@ -385,6 +385,38 @@ TEST_F(QvContentDispatcherTest, ModulesAndListenersMayLeaveFromTheirHooks)
     EXPECT_EQ(m_dispatcher->getRegisteredModules().size(), 1u);
 }
 
+TEST_F(QvContentDispatcherTest, AListenerThatLeavesAndDiesMayTakeTheNextOneAlong)
+{
+    struct Leader : QvSim::QvContentDispatcher::Listener
+    {
+        Leader(QvSim::QvContentDispatcher& heard, TestListener& follower)
+            : m_dispatcher(heard)
+            , m_follower(follower)
+        {
+        }
+
+        ~Leader() override { m_dispatcher.unregisterListener(&m_follower); }
+
+        void onExtensionIgnored(QvExtension*) override { m_dispatcher.unregisterListener(this); }
+
+    private:
+        QvSim::QvContentDispatcher& m_dispatcher;
+        TestListener& m_follower;
+    };
+
+    Qv::QvSmartPtr<TestListener> const follower(new TestListener);
+    m_dispatcher->registerListener(new Leader(*m_dispatcher, *follower));
+    m_dispatcher->registerListener(follower.get());
+    m_dispatcher->addExtension(m_parent.get());
+    follower->calls.clear();
+    // A new module ignores what it has not heard of yet.
+    auto const node = makeModule();
+    dynamic_cast<TestModule&>(*node).onAdded = [&](QvExtension*) { m_dispatcher->ignoreExtension(m_b, false); };
+    m_dispatcher->registerModule(node);
+    EXPECT_EQ(follower->calls, "-P-B-D-A-R");
+    EXPECT_EQ(take(), "+P+A+R+D");
+}
+
 TEST_F(QvContentDispatcherTest, AListenerThatThrowsKeepsNobodyFromHearing)
 {
     struct Failing : QvSim::QvContentDispatcher::Listener
@@ -507,6 +539,30 @@ TEST_F(QvContentDispatcherTest, OnlyIgnoredContentGathersChanges)
     EXPECT_TRUE(gathers(m_parent.get()));
     m_dispatcher->unignoreExtension(m_parent.get());
     EXPECT_FALSE(gathers(m_parent.get()));
+
+    // One that has not come in yet when its object is ignored and leaves.
+    struct Shy : QvSim::IExtension
+    {
+        Shy(QvExtension* proxy, QvSim::QvContentDispatcher& dispatcher)
+            : IExtension(proxy, 0)
+            , m_dispatcher(dispatcher)
+        {
+        }
+
+        void onAddToOwner(QvObject* owner) override
+        {
+            m_dispatcher.ignoreExtension(owner, true);
+            m_dispatcher.removeExtension(owner);
+        }
+
+    private:
+        QvSim::QvContentDispatcher& m_dispatcher;
+    };
+
+    Qv::QvSmartPtr<QvExtension> const shy(new QvExtension);
+    new Shy(shy.get(), *m_dispatcher);
+    m_parent->add(shy.get());
+    EXPECT_FALSE(gathers(shy.get()));
 }
 
 /// The registry knows nothing of an extension whose id another one has.
