@@ -12,7 +12,8 @@ namespace Qv {
 /// be calling waits here until they are done; calls on his own thread go on.
 ///
 /// The user's mutex guards this together with the list of the things that may be called. Whoever waits holds no other
-/// lock that such a call needs.
+/// lock that such a call needs. From inside a call he may take away what another thread is calling, which does the same
+/// to him: the second of them goes on, so that neither waits for ever.
 template <class Thing>
 class CallsUnderWay
 {
@@ -45,10 +46,16 @@ public:
     template <class Mutex>
     void waitForOthers(std::unique_lock<Mutex>& lock, Thing const* thing)
     {
+        Entry const wait{thing, std::this_thread::get_id()};
+        if (isHeldUpBy(wait, wait.thread)) {
+            return;
+        }
+        m_waits.push_back(wait);
         m_ended.wait(lock, [&] {
-            return std::none_of(m_entries.begin(), m_entries.end(),
-                [&](Entry const& entry) { return entry.thing == thing && entry.thread != std::this_thread::get_id(); });
+            return std::none_of(
+                m_entries.begin(), m_entries.end(), [&](Entry const& call) { return holdsUp(call, wait); });
         });
+        m_waits.erase(std::find(m_waits.begin(), m_waits.end(), wait));
     }
 
 private:
@@ -60,7 +67,24 @@ private:
         bool operator==(Entry const&) const = default;
     };
 
+    static bool holdsUp(Entry const& call, Entry const& wait)
+    {
+        return call.thing == wait.thing && call.thread != wait.thread;
+    }
+
+    /// Whether the wait ends only when the thread goes on, be it that others wait in between.
+    bool isHeldUpBy(Entry const& wait, std::thread::id thread) const
+    {
+        return std::any_of(m_entries.begin(), m_entries.end(), [&](Entry const& call) {
+            return holdsUp(call, wait) &&
+                   (call.thread == thread || std::any_of(m_waits.begin(), m_waits.end(), [&](Entry const& next) {
+                       return next.thread == call.thread && isHeldUpBy(next, thread);
+                   }));
+        });
+    }
+
     std::vector<Entry> m_entries;
+    std::vector<Entry> m_waits;
     std::condition_variable_any m_ended;
 };
 
