@@ -4,6 +4,8 @@
 #include "QvPlatform/Directory.h"
 #include "QvPlatform/Mutex.h"
 #include "distribution/ExtensionBroadcaster.h"
+#include "events/EventData.h"
+#include "events/EventId.h"
 #include "events/EventListenerList.h"
 #include "extensions/QvSmartInterface.h"
 #include "stations/ControlPreset.h"
@@ -32,7 +34,6 @@ namespace QvSim {
 
 class CrossedRequests;
 class DeviceMapping;
-class EventData;
 class IDevice;
 class QvApplication;
 
@@ -101,9 +102,9 @@ private:
     void _onPreferredControlPresetLoaded(EventData const& data);
     void _onNewNetworkApplicationAdded(EventData const& data);
     void answerCrossedRequests();
-    /// Tells all processes which preset is preferred for the control interface that the request names.
-    void repeatPreference(EventData const& request) const;
-    void repeatCalibration() const;
+    /// What an event has to say for all to have the same preference as this process.
+    EventData describePreference(ControlInterfaceID const& controlInterface) const;
+    EventId getCalibrationEvent() const;
 
     void _onRemoveImplementation(QvExtension* extension, bool deleteFile);
     void removePreset(Preset const& preset, bool deleteFile);

@@ -33,9 +33,9 @@ class QvContentDispatcher;
 /// keeps the features of all roles from the application's modules, and hands those of a role to the seats on which it
 /// is played; likewise the devices that a seat lists.
 ///
-/// A request goes as an event to all processes, and each carries it out on its own content. One of the application's
-/// own modules. Any thread may call the operations of RoleSeatManager; all others belong to the simulation thread,
-/// which alone changes anything.
+/// A request goes as an event to all processes, and each carries it out on its own content; CrossedRequests keeps them
+/// together when two ask in one moment. One of the application's own modules. Any thread may call the operations of
+/// RoleSeatManager; all others belong to the simulation thread, which alone changes anything.
 class QvRoleSeatModule : public ISimulatorModule, public IApplicationInternal, public RoleSeatManager
 {
 public:
@@ -173,11 +173,11 @@ private:
 
     template <class Call>
     void forEachRoleModule(Call const& call) const;
-    /// Tells all processes who is to play on the seat, or that nobody is, unless nobody has asked for that.
-    void repeatRequest(Seat const& seat);
     void answerCrossedRequests();
-    /// Null for nobody.
-    bool sendAssignment(EventId event, QvRole const* role, QvSeat const& seat) const;
+    /// Somebody asked for the role that is on the seat, or for none.
+    bool isRequested(Seat const& seat);
+    /// The data of an event. A null role stands for nobody.
+    static EventData describeAssignment(QvRole const* role, QvSeat const& seat);
     bool sendEvent(EventId event, EventData const& data) const;
 
     /// Held to read from any thread, and to write; never during a call to others.

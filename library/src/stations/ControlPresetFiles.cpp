@@ -286,8 +286,11 @@ void ControlPresetModuleEventHandler::_onPreferredControlPresetLoaded(EventData 
 void ControlPresetModuleEventHandler::_onSetPreferredControlPreset(EventData const& data)
 {
     ControlInterfaceID controlInterface;
-    data >> controlInterface.controlID >> controlInterface.parentName;
-    if (setPreferredPreset(controlInterface, Preset(readOptionalExtension(data)))) {
+    bool isGiven = false;
+    data >> controlInterface.controlID >> controlInterface.parentName >> isGiven;
+    Preset const preset(isGiven ? readExtension(data) : nullptr);
+    // One that is not here is no reason to forget another.
+    if (preset.isValid() == isGiven && setPreferredPreset(controlInterface, preset)) {
         _updatePreferredPresetFile();
     }
 }
@@ -309,22 +312,19 @@ bool ControlPresetModuleEventHandler::setPreferredPreset(
     return true;
 }
 
-void ControlPresetModuleEventHandler::repeatPreference(EventData const& request) const
+EventData ControlPresetModuleEventHandler::describePreference(ControlInterfaceID const& controlInterface) const
 {
-    ControlInterfaceID id;
-    request >> id.controlID >> id.parentName;
-    auto const known = m_preferredPresets.find(id);
+    auto const known = m_preferredPresets.find(controlInterface);
     Preset const preset = known != m_preferredPresets.end() ? known->second.preset : Preset();
     EventData data;
-    data << id.controlID << id.parentName;
-    m_application->getApplicationContext().getEventManager()->sendEvent(
-        ControlPresetEvents::kSetPreferredControlPresetEvent, writeOptionalExtension(data, preset));
+    data << controlInterface.controlID << controlInterface.parentName;
+    return writeOptionalExtension(data, preset);
 }
 
 void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData const& data)
 {
     if (m_calibration.getValue()) {
-        repeatCalibration();
+        m_application->getApplicationContext().getEventManager()->sendEvent(getCalibrationEvent(), {});
     }
     if (!_isHandlingEvent()) {
         return;

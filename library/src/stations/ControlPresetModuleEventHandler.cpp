@@ -125,20 +125,22 @@ void ControlPresetModuleEventHandler::init(QvApplication* application)
 void ControlPresetModuleEventHandler::answerCrossedRequests()
 {
     using Events = ControlPresetEvents;
+    using Statement = CrossedRequests::Statement;
     m_crossedRequests = std::make_unique<CrossedRequests>(m_application->getApplicationContext());
-    m_crossedRequests->answer(
-        Events::kSetPreferredControlPresetEvent, [this](EventData const& request) { repeatPreference(request); });
+    m_crossedRequests->answer(Events::kSetPreferredControlPresetEvent, [this](EventData const& request) {
+        ControlInterfaceID controlInterface;
+        request >> controlInterface.controlID >> controlInterface.parentName;
+        return Statement{Events::kSetPreferredControlPresetEvent, describePreference(controlInterface)};
+    });
     for (EventId const event : {Events::kActivateDeviceCalibrationEvent, Events::kDeactivateDeviceCalibrationEvent}) {
-        m_crossedRequests->answer(event, [this](EventData const&) { repeatCalibration(); });
+        m_crossedRequests->answer(event, [this](EventData const&) { return Statement{getCalibrationEvent(), {}}; });
     }
 }
 
-void ControlPresetModuleEventHandler::repeatCalibration() const
+EventId ControlPresetModuleEventHandler::getCalibrationEvent() const
 {
-    m_application->getApplicationContext().getEventManager()->sendEvent(
-        m_calibration.getValue() ? ControlPresetEvents::kActivateDeviceCalibrationEvent
-                                 : ControlPresetEvents::kDeactivateDeviceCalibrationEvent,
-        {});
+    return m_calibration.getValue() ? ControlPresetEvents::kActivateDeviceCalibrationEvent
+                                    : ControlPresetEvents::kDeactivateDeviceCalibrationEvent;
 }
 
 void ControlPresetModuleEventHandler::cleanup()

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "application/ApplicationContext.h"
+#include "events/EventData.h"
 #include "events/EventId.h"
 #include "events/QvSimEventListener.h"
 
@@ -8,10 +9,9 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 
 namespace QvSim {
-
-class EventData;
 
 /// Keeps the processes together when two of them ask for different things in one moment.
 ///
@@ -23,8 +23,15 @@ class EventData;
 class CrossedRequests : public QvSimEventListener
 {
 public:
-    /// Sends what holds. Is called with the payload of the request.
-    using Answer = std::function<void(EventData const&)>;
+    /// A request that leaves a process as it is when that has the same already.
+    struct Statement
+    {
+        EventId request;
+        EventData data;
+    };
+
+    /// Says what holds of that which a request is about. Nothing when there is nothing to say.
+    using Answer = std::function<std::optional<Statement>(EventData const& request)>;
 
     explicit CrossedRequests(ApplicationContext const& context);
     CrossedRequests(CrossedRequests const&) = delete;

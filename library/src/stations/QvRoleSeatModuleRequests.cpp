@@ -43,7 +43,7 @@ bool QvRoleSeatModule::applyRole(Qv::QvID const& roleID, Qv::QvID const& seatID)
     Role const role = getRoleById(roleID);
     Seat const seat = getSeatById(seatID);
     if (role && seat) {
-        return sendAssignment(kApplyRoleEvent, role.get(), *seat);
+        return sendEvent(kApplyRoleEvent, describeAssignment(role.get(), *seat));
     }
     if (role) {
         Qv::LogWarn("QvRoleSeatModule: Can't apply role %s to unknown seat id %d.\n", roleID.str(), seatID.getValue());
@@ -75,10 +75,10 @@ bool QvRoleSeatModule::enable(bool enable)
     return sendEvent(kEnableEvent, EventData() << enable);
 }
 
-bool QvRoleSeatModule::sendAssignment(EventId event, QvRole const* role, QvSeat const& seat) const
+EventData QvRoleSeatModule::describeAssignment(QvRole const* role, QvSeat const& seat)
 {
     auto const [first, second] = (role ? role->getProxy()->getContentID() : QvContentID()).getRuntimeIDAsWords();
-    return sendEvent(event, EventData() << first << second << seat.getID().getValue());
+    return EventData() << first << second << seat.getID().getValue();
 }
 
 bool QvRoleSeatModule::sendEvent(EventId event, EventData const& data) const
@@ -146,28 +146,36 @@ void QvRoleSeatModule::_onNewNetworkApplicationAdded(EventData const&)
         enable(false);
     }
     for (Seat const& seat : getSeats()) {
-        repeatRequest(seat);
+        if (isRequested(seat)) {
+            sendEvent(kApplyRoleEvent, describeAssignment(m_mapping.getRole(seat.get()), *seat));
+        }
     }
 }
 
 void QvRoleSeatModule::answerCrossedRequests()
 {
+    using Statement = CrossedRequests::Statement;
+    auto const describe = [this](Seat const& seat) {
+        return isRequested(seat)
+                   ? std::optional(Statement{kApplyRoleEvent, describeAssignment(m_mapping.getRole(seat.get()), *seat)})
+                   : std::nullopt;
+    };
     m_crossedRequests = std::make_unique<CrossedRequests>(getApplicationContext());
-    m_crossedRequests->answer(kApplyRoleEvent, [this](EventData const& data) {
+    m_crossedRequests->answer(kApplyRoleEvent, [this, describe](EventData const& data) {
         readRoleID(data);
-        repeatRequest(getSeatById(readSeatID(data)));
+        return describe(getSeatById(readSeatID(data)));
     });
     m_crossedRequests->answer(
-        kClearSeatEvent, [this](EventData const& data) { repeatRequest(getSeatById(readSeatID(data))); });
-    m_crossedRequests->answer(kEnableEvent, [this](EventData const&) { enable(m_enabled); });
+        kClearSeatEvent, [this, describe](EventData const& data) { return describe(getSeatById(readSeatID(data))); });
+    m_crossedRequests->answer(kEnableEvent, [this](EventData const&) {
+        return Statement{kEnableEvent, EventData() << m_enabled};
+    });
 }
 
-void QvRoleSeatModule::repeatRequest(Seat const& seat)
+bool QvRoleSeatModule::isRequested(Seat const& seat)
 {
     SeatRecord const* const record = findRecord(seat);
-    if (record && record->isRequested) {
-        sendAssignment(kApplyRoleEvent, m_mapping.getRole(seat.get()), *seat);
-    }
+    return record && record->isRequested;
 }
 
 // What this process does
@@ -187,7 +195,7 @@ bool QvRoleSeatModule::_applyRole(Role const& role, Seat const& seat)
     }
     m_calls.run([&] { seat->_applyRole(role.get()); });
     Qv::LogInfo("QvRoleSeatModule: Role %s have been applied on seat %s.\n", role->getID().str(), seat->getID().str());
-    sendAssignment(kRoleAppliedEvent, role.get(), *seat);
+    sendEvent(kRoleAppliedEvent, describeAssignment(role.get(), *seat));
     return true;
 }
 

@@ -13,6 +13,7 @@
 #include "stations/DeviceMappingImplementation.h"
 #include "stations/QvRole.h"
 #include "stations/QvRoleSeat.h"
+#include "stations/QvRoleSeatModule.h"
 #include "stations/QvSeat.h"
 
 #include <sys/mman.h>
@@ -265,6 +266,30 @@ TEST_F(JoinedStationsTest, AllAgreeAfterTwoOperatorsHaveAskedInOneMoment)
         }
     });
     munmap(held, sizeof(Held));
+}
+
+/// There may be a second one for a while.
+TEST_F(JoinedStationsTest, MastersDoNotAnswerEachOtherWithoutEnd)
+{
+    auto const guest = make<QvRole>("Guest");
+    m_crane->add(guest);
+    JoinedApplications::run(2, [&](JoinedApplications& processes) {
+        processes.application().setCommunicationModel(eCommunicationModel::kMaster);
+        addTo(processes.application());
+        processes.joinAll(2);
+        processes.in(0, [&] { EXPECT_TRUE(QvRoleSeat::applyRole(m_driver.get(), m_left.get())); });
+        processes.in(1, [&] { EXPECT_TRUE(QvRoleSeat::applyRole(guest.get(), m_left.get())); });
+        int requests = 0;
+        auto const listener = processes.application().getApplicationContext().getEventManager()->registerListener(
+            QvRoleSeatModule::kApplyRoleEvent, [&](EventData const&) { ++requests; });
+        for (int frames = 0; frames < 4; ++frames) {
+            processes.frame();
+        }
+        EXPECT_GT(std::exchange(requests, 0), 0);
+        processes.frame();
+        processes.frame();
+        EXPECT_EQ(requests, 0);
+    });
 }
 
 TEST_F(JoinedStationsTest, DevicesGoWithTheProcessThatHasBroughtThem)

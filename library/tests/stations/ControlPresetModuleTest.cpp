@@ -489,6 +489,13 @@ TEST_F(ControlPresetModuleTest, forgetsRequestsWhoseContentIsGone)
     data << QvContentID::createUnique() << true;
     EventManagerInternal::sendEventLocallyImmediately(ControlPresetEvents::kRemoveEvent, data);
     EXPECT_TRUE(find("Mine"));
+
+    service().setPreferredControlPreset(levers, preset);
+    runFrames();
+    EventData preference;
+    preference << levers->getControlID() << machine->getName() << true << QvContentID::createUnique();
+    EventManagerInternal::sendEventLocallyImmediately(ControlPresetEvents::kSetPreferredControlPresetEvent, preference);
+    EXPECT_EQ(service().getPreferredControlPreset(levers), preset);
 }
 
 TEST_F(ControlPresetModuleTest, takesWhatIsWholeOfATableOfPreferredPresets)
