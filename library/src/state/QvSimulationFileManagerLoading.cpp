@@ -149,6 +149,9 @@ bool QvSimulationFileManagerImpl::_requestObjectUnload(std::string const& name, 
     }
     bool isUnloaded = false;
     steps.run([&] { isUnloaded = unloadHere(name, requestId); });
+    if (!isUnloaded && !name.empty()) {
+        m_unheardObjects.insert(name);
+    }
     steps.finish();
     return isUnloaded;
 }

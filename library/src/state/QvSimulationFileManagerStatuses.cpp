@@ -169,7 +169,7 @@ void QvSimulationFileManagerImpl::_processLoadingStatusEvent(EventData const& da
 }
 
 /// The others have unloaded an object. A process that never had it was not asked for anything that it could find, but
-/// they wait for it.
+/// they wait for it. So they do for one that asked them to before it had heard of the object.
 void QvSimulationFileManagerImpl::confirmAbsence(QvUuid const& requestId)
 {
     auto const entry = m_requests.find(requestId);
@@ -177,6 +177,11 @@ void QvSimulationFileManagerImpl::confirmAbsence(QvUuid const& requestId)
         return; // A listener has loaded the file again.
     }
     AssetInfo const& request = entry->second;
+    QvObject const* const object = request.object ? request.object.getExtension()->toObject() : nullptr;
+    if (object && m_index->contains(*object) && m_unheardObjects.erase(m_index->getLoadName(*object)) != 0) {
+        _unloadObject(requestId);
+        return;
+    }
     auto const own = request.statusPerProcess.find(QvProcessID::currentProcessID());
     if (own == request.statusPerProcess.end() || own->second == eLoadingStatus::kUnknown ||
         own->second == eLoadingStatus::kLoadingFailed) {

@@ -473,6 +473,17 @@ TEST_F(JoinedFileManagersTest, NobodyWaitsForTheFormerLifeOfAProcessThatHasStart
     });
 }
 
+TEST_F(JoinedFileManagersTest, AnObjectGoesEverywhereWhenOneProcessUnloadsItBeforeItHasHeardOfIt)
+{
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        processes.joinAll(3);
+        Files files(processes);
+        processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_files.truck, "Crane", Matrix::kIdentity)); });
+        processes.in(1, [&] { EXPECT_FALSE(files->unloadObject("Crane")); });
+        expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
+    });
+}
+
 TEST_F(JoinedFileManagersTest, ARequestEndsAlsoWhenEventsWereLost)
 {
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
