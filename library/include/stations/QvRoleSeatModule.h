@@ -173,6 +173,7 @@ private:
 
     template <class Call>
     void forEachRoleModule(Call const& call) const;
+    void repeatAllRequests();
     void answerCrossedRequests();
     /// Somebody asked for the role that is on the seat, or for none.
     bool isRequested(Seat const& seat);

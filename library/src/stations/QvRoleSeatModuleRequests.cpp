@@ -3,6 +3,7 @@
 #include "application/ApplicationContext.h"
 #include "events/EventData.h"
 #include "events/EventManager.h"
+#include "extensions/QvWeakInterface.h"
 #include "stations/QvRoleSeatModule.h"
 
 #include <algorithm>
@@ -141,6 +142,16 @@ void QvRoleSeatModule::_onEnable(EventData const& data)
 /// The newcomer is one of those who hear of this. It only knows what its seats prefer, and must not bring that to the
 /// others: only what was asked for is told again.
 void QvRoleSeatModule::_onNewNetworkApplicationAdded(EventData const&)
+{
+    // It finds no role before the machines have been sent to it, which is being done just now.
+    getApplicationContext().executeLater([weakSelf = QvWeakInterface<QvRoleSeatModule>(getProxy())] {
+        if (weakSelf) {
+            weakSelf->repeatAllRequests();
+        }
+    });
+}
+
+void QvRoleSeatModule::repeatAllRequests()
 {
     if (!m_enabled) {
         enable(false);

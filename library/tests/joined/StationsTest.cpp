@@ -7,6 +7,7 @@
 #include "application/ApplicationObject.h"
 #include "files/QvObjectSerializer.h"
 #include "state/QvExtensionState.h"
+#include "state/QvSimulationFileManager.h"
 #include "stations/ControlInterface.h"
 #include "stations/ControlPreset.h"
 #include "stations/ControlPresetsManager.h"
@@ -198,6 +199,35 @@ TEST_F(JoinedStationsTest, WhoComesLaterTakesOverWhatTheOperatorsHaveAskedFor)
             EXPECT_FALSE(QvRoleSeat::isEnabled());
             EXPECT_EQ(QvRoleSeat::getRole(m_left.get()), nullptr);
         });
+    });
+}
+
+TEST_F(JoinedStationsTest, WhoComesLaterGetsTheMachineBeforeItHearsWhoDrivesIt)
+{
+    TemporaryFolder const folder;
+    std::string const file = folder.directory().file("crane").toNativePath();
+    EXPECT_TRUE(QvObjectSerializer(m_crane.get()).save(file, 0));
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        auto const runFrames = [&] {
+            processes.clock.advance(2.1); // until the processes tell again that they are alive
+            for (int frames = 0; frames < 4; ++frames) {
+                processes.frame();
+            }
+        };
+        processes.application().add(m_left);
+        processes.joinAll(2);
+        runFrames();
+        processes.in(0, [&] {
+            processes.application().getSimulationFileManager()->loadObject(
+                file, "Crane", QvMath::Matrix44T<double>::kIdentity);
+        });
+        processes.frame();
+        processes.in(0, [&] { EXPECT_TRUE(QvRoleSeat::applyRole(Qv::QvID("Crane.Driver"), Qv::QvID("Left"))); });
+        processes.frame();
+        processes.crash(1); // The master alone has to answer.
+        processes.join(2);
+        runFrames();
+        processes.everywhere([&] { EXPECT_TRUE(QvRoleSeat::getRole(m_left.get())); });
     });
 }
 
