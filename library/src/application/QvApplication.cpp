@@ -1,6 +1,7 @@
 #include "application/QvApplication.h"
 
 #include "Qv/FlagGuard.h"
+#include "Qv/HoldIfOwned.h"
 #include "Qv/QvEnum.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/Process.h"
@@ -256,6 +257,8 @@ void QvApplication::reportError(
 
 bool QvApplication::update()
 {
+    // Whoever is called may drop the last handle: the application ends with the frame.
+    auto const self = Qv::holdIfOwned(this);
     if (!m_lastUpdateEnd) {
         m_lastUpdateEnd.emplace();
     }
@@ -381,8 +384,10 @@ double QvApplication::_waitForFrameRate()
 int QvApplication::run()
 {
     int result = 0;
+    auto const self = Qv::holdIfOwned(this);
+    auto const isWanted = [&] { return !self || self->_getRefCountData()->getRefCount() > 1; };
     try {
-        while (update()) {
+        while (update() && isWanted()) {
         }
     } catch (std::exception const& error) {
         reportFailure(

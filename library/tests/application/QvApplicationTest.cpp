@@ -640,6 +640,17 @@ TEST_F(ApplicationTest, ItMayBeMadeAgain)
     EXPECT_TRUE(m_application->update());
 }
 
+TEST_F(ApplicationTest, ItEndsWithTheFrameInWhichItsLastHandleGoes)
+{
+    for (bool const runs : {false, true}) {
+        auto const context = m_application->getApplicationContext();
+        addModule([&] { m_application = nullptr; });
+        runs ? m_application->run() : m_application->update();
+        EXPECT_FALSE(context.isInApplication());
+        m_application = QvApplication::create();
+    }
+}
+
 /// Whatever its end brings in leaves a living application as well.
 TEST_F(ApplicationTest, ItsEndTakesOutWhatHooksBringIn)
 {
