@@ -613,7 +613,7 @@ bool QvContentDispatcher::gathersChanges(QvExtension const* extension, Known con
 }
 
 /// Has the fields of an extension and of all below it gather their changes, or stop that. What is ignored itself below
-/// it does as its own ignore says, and what is still to come in does when it comes.
+/// it does as its own ignore says, and what is not listed yet does when it comes.
 void QvContentDispatcher::gatherChanges(QvExtension* top, bool gather) const
 {
     if (top->getFieldsContainer()->_isExtensionAccumulatingNotifications() == gather) {
@@ -622,7 +622,7 @@ void QvContentDispatcher::gatherChanges(QvExtension* top, bool gather) const
     visitChildren(
         top,
         [&](QvExtension* extension) {
-            bool const isCovered = extension == top || (knownOf(extension) && getIgnoreCount(extension) == 0);
+            bool const isCovered = extension == top || (_contains(extension) && getIgnoreCount(extension) == 0);
             if (isCovered) {
                 extension->getFieldsContainer()->_setExtensionIsAccumulatingNotifications(gather);
             }
