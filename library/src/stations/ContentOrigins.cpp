@@ -7,6 +7,7 @@
 #include "events/QvEventDispatcher.h"
 #include "events/QvSimEvent.h"
 #include "monitoring/SystemProcessesMonitor.h"
+#include "objects/QvContentRegistry.h"
 
 #include <algorithm>
 #include <charconv>
@@ -62,7 +63,7 @@ void ContentOrigins::listenEvent(QvSimEvent const& event)
     }
 }
 
-void ContentOrigins::followLosses(Devices const& devices, Presets const& presets)
+void ContentOrigins::followLosses(Devices const& devices)
 {
     if (m_senders.empty() || Timer::Time() - m_lastCheck < kCheckPeriod) {
         return;
@@ -73,10 +74,9 @@ void ContentOrigins::followLosses(Devices const& devices, Presets const& presets
     if (alive.empty()) {
         return;
     }
-    // Most of what is sent is neither, and needs no entry.
     Senders const senders = std::exchange(m_senders, {});
     removeLost(Devices(devices), senders, *monitor);
-    adoptLost(Presets(presets), senders, alive);
+    adoptLost(senders, alive);
 }
 
 void ContentOrigins::removeLost(Devices const& devices, Senders const& senders, SystemProcessesMonitor const& monitor)
@@ -97,17 +97,15 @@ void ContentOrigins::removeLost(Devices const& devices, Senders const& senders, 
     }
 }
 
-void ContentOrigins::adoptLost(Presets const& presets, Senders const& senders, Processes const& alive)
+void ContentOrigins::adoptLost(Senders const& senders, Processes const& alive)
 {
-    for (auto const& preset : presets) {
-        auto const sender = senders.find(preset.getExtension()->getContentID().getRawIDAsWords());
-        if (sender == senders.end()) {
+    for (auto const& [id, process] : senders) {
+        auto const extensions = QvContentRegistry::getExtensionsFromRawID(id);
+        if (extensions.empty() || implementationAs<IDevice>(extensions.front())) {
             continue;
         }
-        if (contains(alive, sender->second)) {
-            m_senders.insert(*sender);
-        } else {
-            ExtensionBroadcaster(&m_application).pushExtension(preset.getExtension());
+        if (contains(alive, process) || !ExtensionBroadcaster(&m_application).pushExtension(extensions.front())) {
+            m_senders.emplace(id, process);
         }
     }
 }

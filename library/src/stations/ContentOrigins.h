@@ -5,7 +5,6 @@
 #include "events/QvSimEventListener.h"
 #include "extensions/QvSmartInterface.h"
 #include "monitoring/QvProcessID.h"
-#include "stations/ControlPreset.h"
 #include "stations/IDevice.h"
 
 #include <cstdint>
@@ -18,12 +17,12 @@ namespace QvSim {
 class QvApplication;
 class SystemProcessesMonitor;
 
-/// Looks after the devices and presets that other processes have brought, once these have gone.
+/// Looks after what other processes have brought, once these have gone.
 ///
 /// Devices leave. A process that starts again brings its devices again: the former ones make room for these as soon as
 /// the former process is silent. All others wait for a minute: it may only be busy.
 ///
-/// Presets stay, and whoever has them brings them to processes that come later, as the former process would have done.
+/// All else stays, and whoever has it brings it to processes that come later, as the former process would have done.
 /// The first one that misses it tells all others by that.
 ///
 /// The control-preset module owns it. Belongs to the simulation thread.
@@ -31,7 +30,6 @@ class ContentOrigins : public QvSimEventListener
 {
 public:
     using Devices = Qv::QvArray<QvSmartInterface<IDevice>>;
-    using Presets = Qv::QvArray<QvSmartInterface<ControlPreset>>;
 
     explicit ContentOrigins(QvApplication& application);
     ContentOrigins(ContentOrigins const&) = delete;
@@ -42,7 +40,7 @@ public:
     void listenEvent(QvSimEvent const& event) override;
 
     /// The devices in the order of their arrival.
-    void followLosses(Devices const& devices, Presets const& presets);
+    void followLosses(Devices const& devices);
 
 private:
     /// By the raw ids of what they have sent.
@@ -51,7 +49,7 @@ private:
     using Processes = std::vector<Monitoring::QvProcessID>;
 
     void removeLost(Devices const& devices, Senders const& senders, SystemProcessesMonitor const& monitor);
-    void adoptLost(Presets const& presets, Senders const& senders, Processes const& alive);
+    void adoptLost(Senders const& senders, Processes const& alive);
     SystemProcessesMonitor const* findMonitor() const;
 
     QvApplication& m_application;

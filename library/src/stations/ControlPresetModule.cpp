@@ -338,7 +338,7 @@ void ControlPresetModule::forEachDirtyMapping(Call const& call)
 void ControlPresetModule::onPreUpdate(eApplicationMode)
 {
     if (m_contentOrigins) {
-        m_contentOrigins->followLosses(m_devices, m_presets);
+        m_contentOrigins->followLosses(m_devices);
     }
     forEachDirtyMapping([](DeviceMappingImplementation& mapping) { mapping.cleanup(); });
     if (m_eventHandler.m_dirty.getValue()) {

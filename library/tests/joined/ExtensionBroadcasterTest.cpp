@@ -17,7 +17,7 @@ TEST(JoinedExtensionBroadcasterTest, WhoComesLaterGetsWhatWasPushedIntoLoadedObj
     std::string const path = folder.directory().file("port.qvscene").toNativePath();
     ASSERT_TRUE(QvObjectSerializer(TestContent::makeBox("Port").get()).save(path, 0));
 
-    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+    JoinedApplications::run(4, [&](JoinedApplications& processes) {
         auto const find = [&](char const* name) -> QvExtension* {
             auto const found = processes.application().findExtensionsByName(name, true);
             return found.empty() ? nullptr : found.front();
@@ -45,16 +45,27 @@ TEST(JoinedExtensionBroadcasterTest, WhoComesLaterGetsWhatWasPushedIntoLoadedObj
             push("Shed", TestContent::makePump("Small pump"));
         });
         runFrames();
-        processes.join(2);
-        processes.in(2, [&] {
-            processes.application().getApplicationContext().getEventManager()->sendEvent(
-                QvApplication::kNewNetworkApplicationAddedEvent, EventData() << 2u);
-        });
-        runFrames();
-        processes.everywhere([&] {
-            for (char const* const name : {"Main pump", "Shed", "Spare pump", "Small pump"}) {
-                EXPECT_EQ(processes.application().findExtensionsByName(name, true).size(), 1u) << name;
-            }
-        });
+        auto const expectAllToJoin = [&](int newcomer) {
+            processes.join(newcomer);
+            processes.in(newcomer, [&] {
+                processes.application().getApplicationContext().getEventManager()->sendEvent(
+                    QvApplication::kNewNetworkApplicationAddedEvent, EventData() << 2u);
+            });
+            runFrames();
+            processes.everywhere([&] {
+                for (char const* const name : {"Main pump", "Shed", "Spare pump", "Small pump"}) {
+                    EXPECT_EQ(processes.application().findExtensionsByName(name, true).size(), 1u) << name;
+                }
+            });
+        };
+        expectAllToJoin(2);
+
+        // The others bring what came from a process that has gone.
+        processes.crash(1);
+        for (int second = 0; second < 5; ++second) {
+            processes.clock.advance(1);
+            runFrames();
+        }
+        expectAllToJoin(3);
     });
 }
