@@ -6,9 +6,8 @@
 
 #include <cstddef>
 #include <functional>
+#include <set>
 #include <string>
-#include <string_view>
-#include <unordered_map>
 #include <vector>
 
 namespace QvSim {
@@ -24,7 +23,6 @@ public:
     using Fields = QvData::FieldArray<QvData::Field<std::string>>;
 
     ExtensionTexts(Qv::QvID const& id, QvData::Container* parent);
-    ~ExtensionTexts();
 
     // Any thread
 
@@ -61,48 +59,28 @@ public:
     void onFieldChanged(QvData::FieldBase const& field);
 
 private:
-    /// Lives while it stands in the list or in a field.
-    struct Text
-    {
-        std::string const text;
-        bool isListed = true;
-        bool isShown = false;
-    };
-
-    /// Plain pointers: texts leave from among thousands.
-    using Texts = std::vector<Text*>;
-
-    /// What the field at the index lacks: its text, also when there is no such field yet. Without text the field has to
-    /// go, alone or with all behind it.
-    struct Step
-    {
-        std::size_t index;
-        std::string text;
-        bool isLast;
-    };
+    /// Somebody may have written the same text to several fields.
+    using Texts = std::multiset<std::string>;
 
     void enter(std::size_t index, std::string const& text);
-    void drop(std::size_t index);
-    static void leaveField(Text* text);
-    bool takeStep(Step& step);
-    void takeStepAt(std::size_t index, Step& step);
-    void apply(Step const& step);
-    bool adoptText(std::size_t index, std::string const& text);
+    void leave(std::size_t index);
+    bool showNext();
     void adoptFields();
 
-    Fields m_fields;
-    Texts m_texts;
-    /// For searches in long lists.
-    std::unordered_map<std::string_view, Text*> m_byText;
-    /// What the fields show, once all steps that were taken are done. Texts that are in both lists have the same order
-    /// there.
-    Texts m_shown;
-    /// How many texts are in one of the two lists only. Both are equal before that index.
-    std::size_t m_differences = 0;
-    std::size_t m_firstDifference = 0;
     /// Guards all but the fields. Nobody is called while it is held.
     mutable QvPlatform::Mutex m_lock;
+    /// The texts of the list, for searches.
+    Texts m_sorted;
+    std::vector<Texts::const_iterator> m_list;
+    /// What the list has and the fields do not show yet.
+    Texts m_added;
+    /// What the fields still show and the list no longer has.
+    Texts m_removed;
+    /// List and fields are the same before that index.
+    std::size_t m_firstDifference = 0;
+    /// For the extension's thread.
     bool m_isShowing = false;
+    Fields m_fields;
 };
 
 } // namespace QvSim

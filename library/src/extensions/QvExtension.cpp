@@ -66,8 +66,9 @@ unsigned long removeField(QvData::Container& container, Qv::QvID const& id)
     return position;
 }
 
-/// Taking out those that equal the text or, when `exact` is false, contain it.
-void removeTexts(ExtensionTexts& texts, std::string const& text, bool exact)
+/// Taking out those that equal the text or, when `exact` is false, contain it. The text is a copy: it may come from the
+/// list itself.
+void removeTexts(ExtensionTexts& texts, std::string const text, bool exact)
 {
     if (exact) {
         texts.replace(text, {});

@@ -148,6 +148,44 @@ TEST(ExtensionTexts, WhoeverHearsOfATextMayChangeTheList)
     });
 }
 
+TEST(ExtensionTexts, WhoeverHearsOfATextMayTakeFieldsAway)
+{
+    struct Case
+    {
+        char const* name;
+        std::function<void(ExtensionTexts::Fields&)> react;
+        List expected;
+    };
+    Case const cases[] = {
+        {"all", [](auto& fields) { fields.clear(); }, {}},
+        {"the oldest", [](auto& fields) { fields.remove(fields.size() > 2 ? 0 : fields.size()); }, {"c", "d"}},
+        {"the newest", [](auto& fields) { fields.resize(std::min<std::size_t>(fields.size(), 2)); }, {"a", "b"}},
+    };
+    for (Case const& test : cases) {
+        SCOPED_TRACE(test.name);
+        Errors errors;
+        auto const observer =
+            errors.extension->addObserver([&](QvData::FieldBase const&) { test.react(errors.texts.getFields()); });
+        for (char const* const text : {"a", "b", "c", "d"}) {
+            errors.texts.add(text);
+        }
+        errors.show();
+        EXPECT_EQ(errors.getListed(), test.expected);
+        EXPECT_EQ(errors.getShown(), test.expected);
+    }
+}
+
+TEST(ExtensionTexts, ATextOfTheListTellsWhatToRemove)
+{
+    for (bool const exact : {false, true}) {
+        Errors errors;
+        errors.addFirst();
+        errors.addSecond();
+        errors.extension->removeError(errors.extension->getError(1), exact);
+        EXPECT_EQ(errors.getListed(), List{"a"});
+    }
+}
+
 TEST(ExtensionTexts, ATextThatStandsInSeveralFieldsLeavesAll)
 {
     Errors errors;
