@@ -24,4 +24,8 @@ void setPathIDs(QvObject& object);
 /// copy.
 void setFreeID(QvExtension& extension, QvContentID const& wanted);
 
+/// The object of another file comes into the scene that is being read. What somebody has kept of it since the scene was
+/// read before leaves the ids to it: files refer to the scene's own.
+void takeIDsFromFormer(QvExtension& extension, QvContentID const& wanted);
+
 } // namespace QvSim

@@ -315,6 +315,7 @@ void ExtensionData::takeObject(QvObject& object)
     } else {
         return;
     }
+    takeIDsFromFormer(*m_extension, m_contentID);
     setFreeID(*m_extension, m_contentID);
     m_contentID = m_extension->getContentID();
 }

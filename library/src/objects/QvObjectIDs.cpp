@@ -75,6 +75,18 @@ bool isTaken(QvExtension& extension, QvContentID const& id)
     return isAnyTaken;
 }
 
+/// It came from another file into a scene, and stands alone now.
+bool isLeftOver(QvExtension const& extension)
+{
+    QvExtension const* root = &extension;
+    while (root->getOwner()) {
+        root = root->getOwner();
+    }
+    QvObject const* const object = root->toObject();
+    return !object || (!object->getDefinitionFileName().empty() &&
+                          !(object->getDefinitionFileName() == Qv::QvString<512>(root->getContentID().getFile())));
+}
+
 void setIDs(QvExtension& extension, QvContentID const& wanted)
 {
     QvContentID const id = findFreeID(wanted);
@@ -128,6 +140,16 @@ void setFreeID(QvExtension& extension, QvContentID const& wanted)
         id = deriveID(id);
     }
     setIDs(extension, id);
+}
+
+void takeIDsFromFormer(QvExtension& extension, QvContentID const& wanted)
+{
+    QvExtension* const holder = QvContentRegistry::getExtension(wanted);
+    if (holder && holder != &extension && isLeftOver(*holder)) {
+        holder->_setContentID(QvContentID::createUnique());
+    }
+    visitParts(
+        extension, wanted, [](QvExtension& part, QvContentID const& partID, bool) { takeIDsFromFormer(part, partID); });
 }
 
 bool _isCopyAbove(QvExtension const* extension, QvExtension const* original, QvExtension::CloneMap const& clones)

@@ -218,6 +218,26 @@ TEST_F(ExtensionDataTest, AnObjectThatSomebodyKeptIsPartOfItsSceneAgain)
     EXPECT_EQ(scene->getExtension(0), kept.get());
 }
 
+TEST_F(ExtensionDataTest, WhatSomebodyKeptOfAnObjectLeavesItsIdsToThatOfTheScene)
+{
+    ASSERT_TRUE(save(makeTank("Tank"), path("tank")));
+    for (auto const& [inner, outer] : {std::pair("tank", "truck"), std::pair("truck", "scene")}) {
+        auto const object = make<Tank>(outer);
+        object->toObject()->add(load(path(inner)).get());
+        ASSERT_TRUE(save(object, path(outer)));
+    }
+    auto const getTank = [](QvObject* scene) { return child(child(scene, 0), 0); };
+    Qv::QvSmartPtr<QvExtension> const kept = getTank(load(path("scene")).get());
+    QvContentID const id = kept->getContentID();
+    QvContentID const gaugeID = child(kept.get(), 0)->getContentID();
+
+    auto const scene = load(path("scene"));
+    ASSERT_TRUE(scene);
+    QvExtension* const tank = getTank(scene.get());
+    EXPECT_EQ(QvContentRegistry::getExtension(id), tank);
+    EXPECT_EQ(QvContentRegistry::getExtension(gaugeID), child(tank, 0));
+}
+
 TEST_F(ExtensionDataTest, ASceneHoldsManyCopiesOfTheObjectOfAFile)
 {
     ASSERT_TRUE(save(makeTank("Tank"), path("tank")));
