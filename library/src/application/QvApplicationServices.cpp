@@ -159,6 +159,8 @@ void QvApplication::setCommunicationModel(eCommunicationModel model)
         return;
     }
     m_rootObject->m_communicationModel = model;
+    // From now on a slave knows what its operator does, also before the first frame comes.
+    m_rootObject->getContentSerialization();
 }
 
 eApplicationMode QvApplication::getApplicationMode() const

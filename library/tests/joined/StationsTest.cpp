@@ -4,7 +4,6 @@
 #include "../stations/TestStations.h"
 #include "JoinedApplications.h"
 #include "TemporaryFolder.h"
-#include "application/ApplicationObject.h"
 #include "files/QvObjectSerializer.h"
 #include "state/QvExtensionState.h"
 #include "state/QvSimulationFileManager.h"
@@ -119,7 +118,6 @@ TEST_F(JoinedStationsTest, ARoleGivesTheMachineToTheOperatorOfASeat)
         // A process that comes later takes over who plays what, and decides on nothing.
         processes.in(1, [&] { m_luff.speed = 1.0; });
         processes.join(1);
-        processes.application().getApplicationObject()->getContentSerialization(); // as the first frame does
         processes.clock.advance(2.1); // until the processes tell again that they are alive
         for (int frames = 0; frames < 4; ++frames) {
             processes.frame();
@@ -141,13 +139,29 @@ TEST_F(JoinedStationsTest, ARoleGivesTheMachineToTheOperatorOfASeat)
     });
 }
 
+TEST_F(JoinedStationsTest, AStickMayBeHeldBeforeTheFirstFrameComes)
+{
+    JoinedApplications::run(2, [this](JoinedApplications& processes) {
+        auto const cabin = Screen::create("Cabin");
+        processes.application().insertModule(cabin);
+        m_left->addModule(cabin);
+        addTo(processes.application());
+        processes.in(1, [&] { move(0.5, false); });
+        processes.joinAll(2);
+        processes.in(0, [&] { EXPECT_TRUE(QvRoleSeat::applyRole(m_driver.get(), m_left.get())); });
+        for (int frames = 0; frames < 3; ++frames) {
+            processes.frame();
+        }
+        processes.everywhere([&] { EXPECT_EQ(m_hoist.speed.getValue(), 10); });
+    });
+}
+
 /// No frame carries what no lever feeds.
 TEST_F(JoinedStationsTest, ARestoredMachineHasItsInputsInAllProcessesAlthoughNobodyPlays)
 {
     JoinedApplications::run(2, [this](JoinedApplications& processes) {
         addTo(processes.application());
         processes.joinAll(2);
-        processes.application().getApplicationObject()->getContentSerialization(); // as the first frame does
         processes.in(0, [&] {
             m_hoist.speed = 5.0;
             QvExtensionState(m_crane->findExtensionByName("Levers", false)).restore();
