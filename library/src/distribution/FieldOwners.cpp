@@ -15,6 +15,9 @@ using QvData::FieldBase;
 /// then, the master has not got it: the process that made it was killed, or the master had not loaded the field yet.
 constexpr std::int32_t kLongestWay = 180;
 
+/// No process that is still there is as many frames behind the master. Each master begins to count anywhere.
+constexpr std::int32_t kLongestDelay = 1 << 15;
+
 /// How many frames the second number is behind the first one.
 std::int32_t distance(std::uint32_t from, std::uint32_t to)
 {
@@ -45,8 +48,12 @@ QvUuid FieldOwners::_getOwner(FieldBase const* field)
 /// Those from the master's last change on.
 bool FieldOwners::followsFrames(FieldBase const& field)
 {
-    FieldToOwner const* const entry = find(&field);
-    return !entry || (entry->mOwner.isNull() && distance(entry->mLastChange.frame, m_context.mFrame) >= 0);
+    FieldToOwner* const entry = find(&field);
+    if (!entry) {
+        return true;
+    }
+    noteFrame(*entry);
+    return entry->mOwner.isNull() && distance(entry->mLastChange.frame, m_context.mFrame) >= 0;
 }
 
 FieldOwners::FieldToOwner& FieldOwners::_setOwner(FieldBase const& field, QvUuid const& owner, Stamp const& stamp)
@@ -56,6 +63,7 @@ FieldOwners::FieldToOwner& FieldOwners::_setOwner(FieldBase const& field, QvUuid
     entry.mField = &field;
     entry.mOwner = owner;
     entry.mLastChange = stamp;
+    entry.mKnownSince = m_context.mFrame;
     return entry;
 }
 
@@ -67,7 +75,11 @@ FieldOwners::FieldToOwner& FieldOwners::change(FieldBase const& field)
     if (entry && !isOld(*entry) && distance(entry->mLastChange.frame, stamp.frame) <= 0) {
         stamp = {entry->mLastChange.frame, entry->mLastChange.count + 1};
     }
-    return _setOwner(field, m_context.mLocalUuid, stamp);
+    FieldToOwner& changed = _setOwner(field, m_context.mLocalUuid, stamp);
+    if (!m_context.isMaster()) {
+        changed.mKnownSince = {};
+    }
+    return changed;
 }
 
 FieldOwners::FieldToOwner* FieldOwners::takeOver(FieldBase const& field, QvUuid const& sender, Stamp const& stamp)
@@ -87,10 +99,18 @@ bool FieldOwners::isLater(Stamp const& stamp, QvUuid const& sender, FieldToOwner
                                      : distance(last.frame, stamp.frame) > 0;
 }
 
-/// Each master begins to count anywhere: what was changed in the days of a former one is old, too.
+void FieldOwners::noteFrame(FieldToOwner& entry) const
+{
+    if (!entry.mKnownSince) {
+        entry.mKnownSince = m_context.mFrame;
+    }
+}
+
+/// What was changed in the days of a former master is old, too.
 bool FieldOwners::isOld(FieldToOwner const& entry) const
 {
-    return std::abs(distance(entry.mLastChange.frame, m_context.mFrame)) >= kLongestWay;
+    return (entry.mKnownSince && std::abs(distance(*entry.mKnownSince, m_context.mFrame)) >= kLongestWay) ||
+           std::abs(distance(entry.mLastChange.frame, m_context.mFrame)) >= kLongestDelay;
 }
 
 /// So is that of a former field at the same address.
@@ -112,6 +132,9 @@ void FieldOwners::eraseOld()
 {
     if (!mFieldToOwners.empty() && std::abs(distance(m_lastCleanup, m_context.mFrame)) >= kLongestWay) {
         m_lastCleanup = m_context.mFrame;
+        for (auto& [field, entry] : mFieldToOwners) {
+            noteFrame(entry); // The frames may not bring the field.
+        }
         std::erase_if(mFieldToOwners, [this](auto const& entry) { return isOutOfDate(entry.second); });
     }
 }

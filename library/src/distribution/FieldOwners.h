@@ -5,6 +5,7 @@
 #include "QvPlatform/QvUuid.h"
 
 #include <cstdint>
+#include <optional>
 #include <unordered_map>
 
 namespace QvSim {
@@ -35,6 +36,9 @@ public:
         QvData::Reference<QvData::FieldBase const> mField;
         QvUuid mOwner = QvUuid::NullUuid();
         Stamp mLastChange;
+        /// When this process came to know of the change: the frame that it had read by then. For a change of its own it
+        /// is the next one, as that may be far ahead when the process was held up.
+        std::optional<std::uint32_t> mKnownSince;
         /// Of a local extension: the others hear nothing of it, and their frames never count here.
         bool mIsLocalOnly = false;
         /// Of a device at which the owner sits: he follows no frames for it, however old the change is, so the master
@@ -74,6 +78,7 @@ public:
 
 private:
     FieldToOwner& _setOwner(QvData::FieldBase const& field, QvUuid const& owner, Stamp const& stamp);
+    void noteFrame(FieldToOwner& entry) const;
     bool isOld(FieldToOwner const& entry) const;
     bool isOutOfDate(FieldToOwner const& entry) const;
     bool isLater(Stamp const& stamp, QvUuid const& sender, FieldToOwner const& entry) const;

@@ -214,6 +214,8 @@ protected:
         }
     }
 
+    void missFrames(int process) { m_frames[process].clear(); }
+
     void readEvent(int from, int to)
     {
         m_processes[to].reader.readChange(m_events[from][to].front());
@@ -373,4 +375,36 @@ TEST_F(FieldOwnershipTest, WhatIsHeldSinceTheDaysOfAFormerMasterMayBeTakenOver)
         readEvent(kOtherSlave, kMaster);
         EXPECT_EQ(valueOf(kSlave), value);
     }
+}
+
+TEST_F(FieldOwnershipTest, WhoWasHeldUpKeepsWhatItChangesThen)
+{
+    startAnew();
+    for (int frame = 0; frame < 1000; ++frame) {
+        writeFrame();
+    }
+    missFrames(kSlave);
+    readAllFrames();
+    set(kSlave, 1);
+    readEvent(kSlave, kOtherSlave);
+    writeFrame(); // The master has not heard of it yet.
+    readAllFrames();
+    EXPECT_EQ(valueOf(kSlave), 1);
+    EXPECT_EQ(valueOf(kOtherSlave), 1);
+
+    // What it hears of late may be out of date.
+    set(kSlave, 2);
+    readEvent(kSlave, kMaster);
+    readEvent(kSlave, kMaster);
+    for (int frame = 0; frame < 1000; ++frame) {
+        writeFrame();
+    }
+    set(kMaster, 3);
+    missFrames(kOtherSlave);
+    readEvent(kSlave, kOtherSlave);
+    EXPECT_EQ(valueOf(kOtherSlave), 2);
+    writeFrame();
+    readAllFrames();
+    EXPECT_EQ(valueOf(kSlave), 3);
+    EXPECT_EQ(valueOf(kOtherSlave), 3);
 }
