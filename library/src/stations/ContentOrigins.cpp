@@ -70,13 +70,12 @@ void ContentOrigins::followLosses(Devices const& devices)
     }
     m_lastCheck = {};
     SystemProcessesMonitor const* const monitor = findMonitor();
-    auto const alive = monitor ? monitor->getProcesses() : Processes();
-    if (alive.empty()) {
+    if (!monitor || monitor->getProcesses().empty()) {
         return;
     }
     Senders const senders = std::exchange(m_senders, {});
     removeLost(Devices(devices), senders, *monitor);
-    adoptLost(senders, alive);
+    adoptLost(senders, *monitor);
 }
 
 void ContentOrigins::removeLost(Devices const& devices, Senders const& senders, SystemProcessesMonitor const& monitor)
@@ -97,14 +96,16 @@ void ContentOrigins::removeLost(Devices const& devices, Senders const& senders, 
     }
 }
 
-void ContentOrigins::adoptLost(Senders const& senders, Processes const& alive)
+/// Only what nobody else can bring: a process that is busy, or has not been heard of yet, would get its own content
+/// back as it was.
+void ContentOrigins::adoptLost(Senders const& senders, SystemProcessesMonitor const& monitor)
 {
     for (auto const& [id, process] : senders) {
         auto const extensions = QvContentRegistry::getExtensionsFromRawID(id);
         if (extensions.empty() || implementationAs<IDevice>(extensions.front())) {
             continue;
         }
-        if (contains(alive, process) || !ExtensionBroadcaster(&m_application).pushExtension(extensions.front())) {
+        if (!monitor.hasLost(process) || !ExtensionBroadcaster(&m_application).pushExtension(extensions.front())) {
             m_senders.emplace(id, process);
         }
     }

@@ -46,10 +46,8 @@ private:
     /// By the raw ids of what they have sent.
     using Senders = std::map<std::pair<std::uint64_t, std::uint64_t>, Monitoring::QvProcessID>;
 
-    using Processes = std::vector<Monitoring::QvProcessID>;
-
     void removeLost(Devices const& devices, Senders const& senders, SystemProcessesMonitor const& monitor);
-    void adoptLost(Senders const& senders, Processes const& alive);
+    void adoptLost(Senders const& senders, SystemProcessesMonitor const& monitor);
     SystemProcessesMonitor const* findMonitor() const;
 
     QvApplication& m_application;

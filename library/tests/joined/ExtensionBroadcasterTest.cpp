@@ -60,10 +60,10 @@ TEST(JoinedExtensionBroadcasterTest, WhoComesLaterGetsWhatWasPushedIntoLoadedObj
         };
         expectAllToJoin(2);
 
-        // The others bring what came from a process that has gone.
+        // The others bring what came from a process that has been gone for a minute.
         processes.crash(1);
-        for (int second = 0; second < 5; ++second) {
-            processes.clock.advance(1);
+        for (int seconds = 0; seconds < 64; seconds += 2) {
+            processes.clock.advance(2);
             runFrames();
         }
         expectAllToJoin(3);
