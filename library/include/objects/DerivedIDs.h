@@ -24,6 +24,10 @@ void setPathIDs(QvObject& object);
 /// copy.
 void setFreeID(QvExtension& extension, QvContentID const& wanted);
 
+/// Ids inside an instance also tell in which file the definition was, and that may have come into another one since the
+/// id was stored. Answers the same content of the same instance; null when there is none.
+QvExtension* findInInstance(QvContentID const& id);
+
 /// The object of another file comes into the scene that is being read. What somebody has kept of it since the scene was
 /// read before leaves the ids to it: files refer to the scene's own.
 void takeIDsFromFormer(QvExtension& extension, QvContentID const& wanted);

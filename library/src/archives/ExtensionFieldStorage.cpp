@@ -8,6 +8,7 @@
 #include "archives/ContentIDStorage.h"
 #include "archives/IsStored.h"
 #include "files/QvFile.h"
+#include "objects/DerivedIDs.h"
 #include "objects/QvObject.h"
 
 #include <functional>
@@ -68,9 +69,12 @@ private:
         QvSim::QvContentID const& id = reference.getContentID();
         bool const isLeftToFile = QvPersistence::whenLoaded(archive, value.getOwner(), 0, [&value, id, findByPlace] {
             value = id;
-            QvSim::QvExtension* const found = value.getTarget() ? nullptr : findByPlace();
-            if (found) {
-                value = found;
+            if (value.getTarget()) {
+                return;
+            }
+            QvSim::QvExtension* const found = QvSim::findInInstance(id);
+            if (QvSim::QvExtension* const target = found ? found : findByPlace()) {
+                value = target;
             }
         });
         if (!isLeftToFile) {

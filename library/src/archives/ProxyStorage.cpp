@@ -4,6 +4,11 @@
 #include "QvData/Proxy.h"
 #include "archives/ContentIDStorage.h"
 #include "archives/IsStored.h"
+#include "archives/WhenLoaded.h"
+#include "extensions/QvExtension.h"
+#include "objects/DerivedIDs.h"
+
+#include <string>
 
 BOOST_CLASS_TRACKING(QvData::Link, boost::serialization::track_never)
 
@@ -44,6 +49,17 @@ void Proxy::serialize(Archive& archive, unsigned int)
             _clearLinks();
             m_links.swap(links);
             watchLinks();
+            QvPersistence::whenLoaded(archive, *this, 0, [this] {
+                for (Link& link : m_links) {
+                    QvSim::QvContentReference const& reference = link.getReference();
+                    QvSim::QvExtension* const found =
+                        reference.getExtension() ? nullptr : QvSim::findInInstance(reference.getContentID());
+                    if (found) {
+                        link = Link(found, std::string(link.getFieldPath()));
+                    }
+                }
+                watchLinks();
+            });
         }
     }
 }

@@ -142,6 +142,20 @@ void setFreeID(QvExtension& extension, QvContentID const& wanted)
     setIDs(extension, id);
 }
 
+QvExtension* findInInstance(QvContentID const& id)
+{
+    if (id.getAncestors().empty()) {
+        return nullptr;
+    }
+    for (QvExtension* const extension : QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords())) {
+        auto const& ancestors = extension->getContentID().getAncestors();
+        if (!ancestors.empty() && ancestors.front() == id.getAncestors().front()) {
+            return extension;
+        }
+    }
+    return nullptr;
+}
+
 void takeIDsFromFormer(QvExtension& extension, QvContentID const& wanted)
 {
     QvExtension* const holder = QvContentRegistry::getExtension(wanted);

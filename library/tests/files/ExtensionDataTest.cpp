@@ -1,6 +1,8 @@
 #include "files/ExtensionData.h"
 
 #include "../extensions/ErrorReports.h"
+#include "QvData/ExtensionField.h"
+#include "QvData/Proxy.h"
 #include "RecordedLog.h"
 #include "StoredContent.h"
 #include "TemporaryFolder.h"
@@ -216,6 +218,45 @@ TEST_F(ExtensionDataTest, AnObjectThatSomebodyKeptIsPartOfItsSceneAgain)
     auto const scene = load(path("scene"));
     ASSERT_TRUE(scene);
     EXPECT_EQ(scene->getExtension(0), kept.get());
+}
+
+TEST_F(ExtensionDataTest, ReferencesIntoAnInstanceHoldWhenItsDefinitionHasMoved)
+{
+    {
+        auto const tank = make<Tank>("Tank");
+        tank->toObject()->add(make<Tank>("Chamber").get());
+        ASSERT_TRUE(save(tank, path("tank")));
+    }
+    {
+        auto const scene = make<Tank>("Scene");
+        auto const tank = load(path("tank"));
+        auto const instance = tank->instantiate();
+        // From now on the definition belongs to the scene.
+        scene->toObject()->add(tank.get());
+        scene->toObject()->add(instance.get());
+        auto const panel = make<Tank>("Panel");
+        scene->toObject()->add(panel.get());
+        auto* const proxy = new QvData::Proxy("levels", QvData::Types::kDoubleType, panel->getInputContainer());
+        proxy->_setDeletable(true);
+        ASSERT_TRUE(proxy->addLink(&child(instance.get(), 0)->getInput("level")));
+        auto* const pointer = new QvData::Field<QvExtension*>("chamber", panel->getInputContainer());
+        pointer->_setDeletable(true);
+        pointer->setValue(child(instance.get(), 0));
+        ASSERT_TRUE(save(scene, path("scene")));
+    }
+    {
+        auto const tank = load(path("tank"));
+        child(tank.get(), 0)->setName("Renamed");
+        ASSERT_TRUE(save(tank, path("tank")));
+    }
+    auto const scene = load(path("scene"));
+    ASSERT_TRUE(scene);
+    QvExtension* const chamber = child(child(scene.get(), 1), 0);
+    QvExtension const* const panel = child(scene.get(), 2);
+    EXPECT_EQ(static_cast<QvData::Field<QvExtension*> const&>(panel->getInput("chamber")).getValue(), chamber);
+    auto const& proxy = static_cast<QvData::Proxy const&>(panel->getInput("levels"));
+    ASSERT_EQ(proxy.getLinks().size(), 1u);
+    EXPECT_EQ(proxy.getLinks()[0].getField(), &chamber->getInput("level"));
 }
 
 TEST_F(ExtensionDataTest, WhatSomebodyKeptOfAnObjectLeavesItsIdsToThatOfTheScene)
