@@ -6,6 +6,12 @@
 
 #include <functional>
 
+namespace QvPersistence {
+
+class QvArchive;
+
+} // namespace QvPersistence
+
 namespace QvData {
 
 /// A field without a value of its own that stands for linked fields of other extensions: what is written into it goes
@@ -61,6 +67,7 @@ private:
     bool _removeLink(std::function<bool(Link const&)> const& matches);
     void _clearLinks();
     void _cloneLinks(Proxy const& other);
+    void findMovedExtensionsLater(QvPersistence::QvArchive& archive);
     /// Arrays copy links, which resolve anew and lose their callbacks: to be called after each growth.
     void watchLinks();
     /// Every field knows the proxies that link it.

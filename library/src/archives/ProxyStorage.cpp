@@ -8,7 +8,10 @@
 #include "extensions/QvExtension.h"
 #include "objects/DerivedIDs.h"
 
+#include <algorithm>
 #include <string>
+#include <utility>
+#include <vector>
 
 BOOST_CLASS_TRACKING(QvData::Link, boost::serialization::track_never)
 
@@ -31,6 +34,24 @@ void Link::serialize(Archive& archive, unsigned int)
     }
 }
 
+/// By the ids that are stored: a reference that waits follows whatever definitions come and go meanwhile.
+void Proxy::findMovedExtensionsLater(QvPersistence::QvArchive& archive)
+{
+    std::vector<QvSim::QvContentID> ids;
+    for (Link const& link : m_links) {
+        ids.push_back(link.getReference().getContentID());
+    }
+    QvPersistence::whenLoaded(archive, *this, 0, [this, ids = std::move(ids)] {
+        for (std::size_t i = 0; i < std::min<std::size_t>(ids.size(), m_links.size()); ++i) {
+            bool const isFound(m_links[i].getReference().getExtension());
+            if (QvSim::QvExtension* const extension = isFound ? nullptr : QvSim::findInInstance(ids[i])) {
+                m_links[i] = Link(extension, std::string(m_links[i].getFieldPath()));
+            }
+        }
+        watchLinks();
+    });
+}
+
 template <class Archive>
 void Proxy::serialize(Archive& archive, unsigned int)
 {
@@ -49,17 +70,7 @@ void Proxy::serialize(Archive& archive, unsigned int)
             _clearLinks();
             m_links.swap(links);
             watchLinks();
-            QvPersistence::whenLoaded(archive, *this, 0, [this] {
-                for (Link& link : m_links) {
-                    QvSim::QvContentReference const& reference = link.getReference();
-                    QvSim::QvExtension* const found =
-                        reference.getExtension() ? nullptr : QvSim::findInInstance(reference.getContentID());
-                    if (found) {
-                        link = Link(found, std::string(link.getFieldPath()));
-                    }
-                }
-                watchLinks();
-            });
+            findMovedExtensionsLater(archive);
         }
     }
 }

@@ -226,37 +226,52 @@ TEST_F(ExtensionDataTest, ReferencesIntoAnInstanceHoldWhenItsDefinitionHasMoved)
         auto const tank = make<Tank>("Tank");
         tank->toObject()->add(make<Tank>("Chamber").get());
         ASSERT_TRUE(save(tank, path("tank")));
+        auto const truck = make<Tank>("Truck");
+        truck->toObject()->add(tank.get());
+        ASSERT_TRUE(save(truck, path("truck")));
     }
-    {
-        auto const scene = make<Tank>("Scene");
-        auto const tank = load(path("tank"));
-        auto const instance = tank->instantiate();
-        // From now on the definition belongs to the scene.
-        scene->toObject()->add(tank.get());
-        scene->toObject()->add(instance.get());
-        auto const panel = make<Tank>("Panel");
-        scene->toObject()->add(panel.get());
-        auto* const proxy = new QvData::Proxy("levels", QvData::Types::kDoubleType, panel->getInputContainer());
-        proxy->_setDeletable(true);
-        ASSERT_TRUE(proxy->addLink(&child(instance.get(), 0)->getInput("level")));
-        auto* const pointer = new QvData::Field<QvExtension*>("chamber", panel->getInputContainer());
-        pointer->_setDeletable(true);
-        pointer->setValue(child(instance.get(), 0));
-        ASSERT_TRUE(save(scene, path("scene")));
+    // The scene takes in the definition itself, or a copy of what holds it, between the references and the instance.
+    for (auto const& [file, isPanelFirst] : {std::pair("tank", false), std::pair("truck", true)}) {
+        SCOPED_TRACE(file);
+        {
+            auto const scene = make<Tank>("Scene");
+            auto const panel = make<Tank>("Panel");
+            Qv::QvSmartPtr<QvExtension> whole(load(path(file)).get());
+            if (isPanelFirst) {
+                whole = whole->clone();
+            }
+            auto const instance = load(path("tank"))->instantiate();
+            instance->setName("Instance");
+            if (isPanelFirst) {
+                scene->toObject()->add(panel.get());
+            }
+            scene->toObject()->add(whole.get());
+            scene->toObject()->add(instance.get());
+            if (!isPanelFirst) {
+                scene->toObject()->add(panel.get());
+            }
+            auto* const proxy = new QvData::Proxy("levels", QvData::Types::kDoubleType, panel->getInputContainer());
+            proxy->_setDeletable(true);
+            ASSERT_TRUE(proxy->addLink(&child(instance.get(), 0)->getInput("level")));
+            auto* const pointer = new QvData::Field<QvExtension*>("chamber", panel->getInputContainer());
+            pointer->_setDeletable(true);
+            pointer->setValue(child(instance.get(), 0));
+            ASSERT_TRUE(save(scene, path("scene")));
+        }
+        {
+            auto const tank = load(path("tank"));
+            child(tank.get(), 0)->setName(file);
+            ASSERT_TRUE(save(tank, path("tank")));
+        }
+        auto const scene = load(path("scene"));
+        ASSERT_TRUE(scene);
+        QvExtension* const chamber = child(scene->findExtensionByName("Instance", false), 0);
+        QvExtension const* const panel = scene->findExtensionByName("Panel", false);
+        EXPECT_EQ(static_cast<QvData::Field<QvExtension*> const&>(panel->getInput("chamber")).getValue(), chamber);
+        auto const& proxy = static_cast<QvData::Proxy const&>(panel->getInput("levels"));
+        ASSERT_EQ(proxy.getLinks().size(), 1u);
+        EXPECT_EQ(proxy.getLinks()[0].getField(), &chamber->getInput("level"));
     }
-    {
-        auto const tank = load(path("tank"));
-        child(tank.get(), 0)->setName("Renamed");
-        ASSERT_TRUE(save(tank, path("tank")));
-    }
-    auto const scene = load(path("scene"));
-    ASSERT_TRUE(scene);
-    QvExtension* const chamber = child(child(scene.get(), 1), 0);
-    QvExtension const* const panel = child(scene.get(), 2);
-    EXPECT_EQ(static_cast<QvData::Field<QvExtension*> const&>(panel->getInput("chamber")).getValue(), chamber);
-    auto const& proxy = static_cast<QvData::Proxy const&>(panel->getInput("levels"));
-    ASSERT_EQ(proxy.getLinks().size(), 1u);
-    EXPECT_EQ(proxy.getLinks()[0].getField(), &chamber->getInput("level"));
 }
 
 TEST_F(ExtensionDataTest, WhatSomebodyKeptOfAnObjectLeavesItsIdsToThatOfTheScene)
