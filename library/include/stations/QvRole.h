@@ -44,7 +44,8 @@ public:
     Qv::QvArray<QvExtension*> getAll() const;
     /// The same, and keeps them alive.
     Features getAllExtensions() const;
-    /// What seats are given: all but the objects in which the role itself lies, with which it would go.
+    /// What seats are given: all that is in the application, but for the objects in which the role itself lies, with
+    /// which it would go.
     Features _getFeaturesForSeats() const;
 
     /// "owner.role", by which seats prefer a role.

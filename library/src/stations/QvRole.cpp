@@ -131,8 +131,9 @@ QvRole::Features QvRole::_getFeaturesForSeats() const
 {
     Features const all = getAllExtensions();
     Features features;
-    std::copy_if(all.begin(), all.end(), std::back_inserter(features),
-        [this](auto const& feature) { return !isAtOrBelow(getProxy(), feature.get()); });
+    std::copy_if(all.begin(), all.end(), std::back_inserter(features), [this](auto const& feature) {
+        return feature && feature->getApplicationContext().isInApplication() && !isAtOrBelow(getProxy(), feature.get());
+    });
     return features;
 }
 

@@ -161,6 +161,12 @@ TEST_F(QvRoleSeatModuleTest, AFeatureMayLeaveWithItsMachineAndComeBack)
     Qv::QvWeakPtr<QvExtension> const lever(m_lever.getExtension());
     m_application->remove(m_lever);
     EXPECT_EQ(left(), Names());
+    // Somebody still has it when the role is played anew.
+    for (auto const& role : {m_helper, m_driver}) {
+        manager().applyRole(role, m_left);
+        runFrames();
+    }
+    EXPECT_EQ(left(), Names());
     m_lever = {};
     EXPECT_FALSE(lever.valid());
 
