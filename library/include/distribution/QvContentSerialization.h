@@ -76,8 +76,8 @@ public:
     bool enableDeviceTransfer(QvSmartInterface<IDevice> const& device);
     bool disableDeviceTransfer(QvSmartInterface<IDevice> const& device);
 
-    /// Has the slaves take over the value of a field that frames do not carry. For the master, when it alone has set
-    /// it.
+    /// Has the slaves take over the value of a field that frames do not carry, also those that join later. For the
+    /// master, when it alone has set it.
     void sendValue(QvData::FieldBase const& field);
 
     void onApplicationModeChange(eApplicationMode previous, eApplicationMode next) override;
@@ -99,6 +99,7 @@ private:
     void _addConnection(Qv::QvConnectionBase const* connection);
     void _removeConnection(Qv::QvConnectionBase const* connection);
     void leaveContent();
+    void tellNewcomer();
     void _onDumpSerializationState(std::string const& fileName) const;
     bool isStandalone() const;
     bool isOnSimulationThread() const;

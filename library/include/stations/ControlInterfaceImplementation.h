@@ -25,7 +25,7 @@ public:
     ~ControlInterfaceImplementation() override;
 
     void onSynchronized(QvSim::IExtension const& definition) override;
-    /// All processes get the inputs that the machine has back: frames carry only what the levers give it.
+    /// All processes get the inputs that the machine has back.
     void onStateRestore(std::istream& stream) override;
     /// After the machine.
     int getRestoreStatePriority() const override;
@@ -50,6 +50,10 @@ public:
     bool destroyDefaultControlPreset() override;
     QvSim::QvSmartInterface<QvSim::ControlPreset> const& getDefaultControlPreset() const override;
     std::string getControlID() const override;
+
+    /// Has all processes take over what the master's machine goes on with where no lever feeds it: frames carry only
+    /// what the levers give it.
+    void sendFreeInputs() const;
 
 private:
     bool isInstance() const;

@@ -96,7 +96,9 @@ void FieldOwnership::sendHeldFields()
         }
     }
     for (auto const& field : held) {
-        if (isReplicated(*field, observe(topContainerOf(*field)))) {
+        bool const isNeeded = m_context.isMaster() ? field->_getIncomingConnections().empty()
+                                                   : isReplicated(*field, observe(topContainerOf(*field)));
+        if (isNeeded) {
             sendChange(*field);
         }
     }
@@ -200,6 +202,14 @@ void FieldOwnership::_onNeedToChangeFieldOwnershipLocallyOnly(FieldBase const& f
     m_owners.change(field).mIsLocalOnly = true;
 }
 
+void FieldOwnership::sendValue(FieldBase const& field)
+{
+    sendChange(field);
+    if (FieldOwners::FieldToOwner* const entry = m_owners.find(&field)) {
+        entry->mIsHeld = true;
+    }
+}
+
 void FieldOwnership::sendChange(FieldBase const& field)
 {
     std::ostringstream stream;
@@ -276,7 +286,7 @@ FieldOwnership::Reading::~Reading()
     m_ownership.m_received = m_outer;
 }
 
-/// False for a change that a later one has replaced, and for one that comes back to its sender.
+/// Whether the value counts: not when a later one has replaced it, nor when it comes back to its sender.
 bool FieldOwnership::takeOver(FieldBase const& field, QvUuid const& sender, Stamp const& stamp)
 {
     FieldOwners::FieldToOwner* const entry =
@@ -286,7 +296,9 @@ bool FieldOwnership::takeOver(FieldBase const& field, QvUuid const& sender, Stam
         entry->mIsHeld = implementationAs<IDevice>(field.getOwnerExtension());
         _addFieldObserver(&field, ReplicationReason::kOwnedElsewhere);
     }
-    return entry;
+    // A lever may feed the input since the master sent what the machine had without one.
+    bool const isFed = field.getFieldType() == QvData::Types::kInput && !field._getIncomingConnections().empty();
+    return entry && !(isFed && sender.isNull());
 }
 
 bool FieldOwnership::_shouldWriteValueDefault(FieldBase& field)

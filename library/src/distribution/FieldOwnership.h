@@ -51,6 +51,8 @@ public:
     void _removeFieldObserver(QvData::FieldBase const* field, ReplicationReason reason);
     /// Forgets all about the fields of an extension that leaves.
     void _removeFieldsObserver(QvExtension* extension);
+    /// All others take the value over, also those that join later. For a master, and a field that frames do not carry.
+    void sendValue(QvData::FieldBase const& field);
     /// All others take the value over.
     void sendChange(QvData::FieldBase const& field);
 

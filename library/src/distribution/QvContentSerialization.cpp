@@ -196,7 +196,7 @@ void QvContentSerialization::setContent(QvContentDispatcher const* dispatcher, Q
                                    _onDumpSerializationState(fileName);
                                }))
                         << events.registerListener(QvApplication::kNewNetworkApplicationAddedEvent,
-                               EventManager::Callback([this](EventData const&) { m_ownership->sendHeldFields(); }));
+                               EventManager::Callback([this](EventData const&) { tellNewcomer(); }));
     }
     mContentDispatcher = dispatcher;
     if (mContentDispatcher) {
@@ -316,10 +316,24 @@ bool QvContentSerialization::disableDeviceTransfer(QvSmartInterface<IDevice> con
 
 // Frames
 
+void QvContentSerialization::tellNewcomer()
+{
+    if (!m_context->isMaster()) {
+        m_ownership->sendHeldFields();
+        return;
+    }
+    // It has no fields for what a master tells before the content has been sent to it, which is being done just now.
+    m_context->mApplication->getApplicationContext().executeLater([ownership = std::weak_ptr(m_ownership)] {
+        if (auto const held = ownership.lock()) {
+            held->sendHeldFields();
+        }
+    });
+}
+
 void QvContentSerialization::sendValue(QvData::FieldBase const& field)
 {
     if (m_context->isMaster() && m_context->mExtensionHashMap->isRegistered(field.getOwnerExtension())) {
-        m_ownership->sendChange(field);
+        m_ownership->sendValue(field);
     }
 }
 

@@ -222,7 +222,21 @@ void ControlInterfaceImplementation::onSynchronized(QvSim::IExtension const& def
     m_controlID = getProxy()->getContentID().toString();
 }
 
-// Restored states
+// Inputs of the machine
+
+void ControlInterfaceImplementation::sendFreeInputs() const
+{
+    QvSim::ApplicationObject* const application = findApplicationObject(*getProxy());
+    auto const serialization = application ? application->getContentSerialization() : nullptr;
+    if (!serialization) {
+        return;
+    }
+    for (FieldBase const* const field : linkedFields(*getProxy()->getInputContainer())) {
+        if (field->_getIncomingConnections().empty()) {
+            serialization->sendValue(*field);
+        }
+    }
+}
 
 int ControlInterfaceImplementation::getRestoreStatePriority() const
 {
@@ -231,15 +245,10 @@ int ControlInterfaceImplementation::getRestoreStatePriority() const
 
 void ControlInterfaceImplementation::onStateRestore(std::istream&)
 {
-    QvSim::ApplicationObject* const application = findApplicationObject(*getProxy());
-    auto const serialization = application ? application->getContentSerialization() : nullptr;
+    sendFreeInputs();
     std::set<QvSim::QvSmartInterface<QvSim::DeviceMappingImplementation>> mappings;
     for (FieldBase const* const field : linkedFields(*getProxy()->getInputContainer())) {
-        auto const& feeding = field->_getIncomingConnections();
-        if (feeding.empty() && serialization) {
-            serialization->sendValue(*field);
-        }
-        for (Qv::QvConnectionBase const* const connection : feeding) {
+        for (Qv::QvConnectionBase const* const connection : field->_getIncomingConnections()) {
             mappings.emplace(connection->getSourceNode());
         }
     }

@@ -11,7 +11,7 @@
 #include "application/QvApplication.h"
 #include "distribution/QvContentSerialization.h"
 #include "extensions/QvInputOutputContainer.h"
-#include "stations/ControlInterface.h"
+#include "stations/ControlInterfaceImplementation.h"
 #include "stations/DeviceMappingImplementation.h"
 
 #include <algorithm>
@@ -261,6 +261,11 @@ void ControlPresetModule::removeControlInterface(Interface const& controlInterfa
             steps.run([&] { forget(mapping->m_controlInterfaceExtension); });
             steps.run([&] { mapping->update({}, Device(mapping->m_mappedDeviceExtension.getValue())); });
         }
+    }
+    // Its machine may go on without a role: each process may have seen another last position of the levers.
+    if (auto const* const machine = implementationAs<QvContent::ControlInterfaceImplementation>(extension);
+        machine && isLast) {
+        steps.run([&] { machine->sendFreeInputs(); });
     }
     steps.finish();
 }

@@ -439,6 +439,25 @@ TEST_F(QvContentSerializationTest, AFieldThatOnlyFollowsAReceivedOneBelongsToNob
     EXPECT_EQ(listener.events, 0);
 }
 
+TEST_F(QvContentSerializationTest, WhatTheMasterTellsOfAnInputGivesWayToWhatFeedsIt)
+{
+    std::vector<FieldBase*> levels;
+    for (Side& side : m_sides) {
+        levels.push_back(side.add("tank").addInput("level", Types::kIntegerType, QvExtension::kLastIndex));
+    }
+    levels[0]->setValue(5);
+    m_sides[0].serialization->sendValue(*levels[0]);
+    deliverEvents();
+    EXPECT_EQ(valuesOf(levels), Values(3, 5));
+
+    QvExtension& pump = m_sides[1].add("pump");
+    FieldBase* const flow = pump.addOutput("flow", Types::kIntegerType, QvExtension::kLastIndex);
+    m_sides[0].serialization->sendValue(*levels[0]);
+    Qv::QvConnectionFactory::_create(flow, levels[1], false);
+    deliverEvents();
+    EXPECT_EQ(valuesOf(levels), (Values{5, 0, 5}));
+}
+
 TEST_F(QvContentSerializationTest, WhatFollowsFromAFrameDoesNotComeBackToTheMaster)
 {
     struct Gear : IExtension

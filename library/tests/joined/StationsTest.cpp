@@ -156,6 +156,31 @@ TEST_F(JoinedStationsTest, AStickMayBeHeldBeforeTheFirstFrameComes)
     });
 }
 
+/// The last position of the stick may have come to one process before the role was taken away, and to another after it.
+TEST_F(JoinedStationsTest, AMachineGoesOnAlikeInAllProcessesWhenItsOperatorLeaves)
+{
+    JoinedApplications::run(3, [this](JoinedApplications& processes) {
+        auto const runFrames = [&] {
+            processes.clock.advance(2.1); // until the processes tell again that they are alive
+            for (int frames = 0; frames < 4; ++frames) {
+                processes.frame();
+            }
+        };
+        addTo(processes.application());
+        processes.join(0);
+        processes.join(1);
+        processes.in(0, [&] { EXPECT_TRUE(QvRoleSeat::applyRole(m_driver.get(), m_left.get())); });
+        runFrames();
+        processes.in(0, [&] { m_hoist.speed = 5.0; });
+        processes.in(1, [&] { EXPECT_TRUE(QvRoleSeat::clearSeat(m_left.get())); });
+        runFrames();
+        processes.everywhere([&] { EXPECT_EQ(m_hoist.speed.getValue(), 5.0); });
+        processes.join(2);
+        runFrames();
+        processes.everywhere([&] { EXPECT_EQ(m_hoist.speed.getValue(), 5.0); });
+    });
+}
+
 /// No frame carries what no lever feeds.
 TEST_F(JoinedStationsTest, ARestoredMachineHasItsInputsInAllProcessesAlthoughNobodyPlays)
 {
