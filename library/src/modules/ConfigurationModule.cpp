@@ -289,8 +289,8 @@ Configuration* ConfigurationModule::findConfiguration(QvSim::QvContentID const& 
     return configuration && mState->isInContent(*configuration) ? configuration : nullptr;
 }
 
-/// What differs from the files was decided in editing mode, by all. What somebody has asked for and not got says
-/// nothing.
+/// What differs from the files was decided in editing mode, by all. What somebody has asked for since, and not got,
+/// says nothing.
 void ConfigurationModule::followOthers()
 {
     std::map<QvSim::QvSmartInterface<Configuration>, bool> wanted;
@@ -298,7 +298,7 @@ void ConfigurationModule::followOthers()
         Configuration* const configuration = findConfiguration(id);
         auto const entry = m_newConfigurations.find(configuration);
         if (entry != m_newConfigurations.end() && entry->second == statusOf(*configuration) &&
-            entry->second != status && status.first == status.second) {
+            entry->second.second != status.second) {
             wanted.emplace(configuration, status.second);
         }
     }

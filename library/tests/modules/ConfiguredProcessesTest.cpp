@@ -364,6 +364,9 @@ TEST(ConfiguredProcessesTest, NewcomersHaveTheSameActiveWhateverTheyAreAndWhoeve
         });
         runFrames();
         activate(true);
+        if (name != "Shift") { // One that switches others may go in every mode.
+            processes.everywhere([&] { configuration(name).getActivateField() = false; });
+        }
         if (role != kBothFollow) {
             processes.crash(0);
         }
