@@ -8,11 +8,6 @@ namespace {
 
 constexpr unsigned kCorners = 8;
 
-double distance(Vector3T<double> const& a, Vector3T<double> const& b)
-{
-    return Vector3T<double>::distance(a, b);
-}
-
 } // namespace
 
 void BoundingSphere::expandBy(Vector3T<double> const& point)
@@ -26,7 +21,7 @@ void BoundingSphere::expandBy(BoundingSphere const& sphere)
         return;
     }
 
-    double const apart = distance(mCenter, sphere.mCenter);
+    double const apart = Vector3T<double>::distance(mCenter, sphere.mCenter);
     if (!valid() || sphere.mRadius >= mRadius + apart) {
         *this = sphere;
     } else if (mRadius < sphere.mRadius + apart) {
@@ -72,7 +67,7 @@ void BoundingSphere::expandRadiusBy(BoundingSphere const& sphere)
         return;
     }
     if (valid()) {
-        mRadius = std::max(mRadius, distance(mCenter, sphere.mCenter) + sphere.mRadius);
+        mRadius = std::max(mRadius, Vector3T<double>::distance(mCenter, sphere.mCenter) + sphere.mRadius);
     } else {
         *this = sphere;
     }
@@ -95,7 +90,7 @@ void BoundingSphere::expandRadiusBy(BoundingBoxT<double> const& box)
 bool BoundingSphere::_contains(BoundingBoxT<double> const& box) const
 {
     for (unsigned c = 0; c < kCorners; ++c) {
-        if (distance(mCenter, box.corner(c)) > mRadius) {
+        if (Vector3T<double>::distance(mCenter, box.corner(c)) > mRadius) {
             return false;
         }
     }

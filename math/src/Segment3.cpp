@@ -4,15 +4,6 @@
 
 namespace QvMath {
 
-namespace {
-
-double distance(Vector3T<double> const& a, Vector3T<double> const& b)
-{
-    return Vector3T<double>::distance(a, b);
-}
-
-} // namespace
-
 double Segment3::closestPointFactor(Segment3 const& other) const
 {
     return std::clamp(Line3::closestPointFactor(other), 0.0, 1.0);
@@ -24,7 +15,7 @@ double Segment3::distanceTo(Vector3T<double> const& point, Vector3T<double>* clo
     if (closest) {
         *closest = nearest;
     }
-    return distance(nearest, point);
+    return Vector3T<double>::distance(nearest, point);
 }
 
 double Segment3::distanceTo(Segment3 const& other, Vector3T<double>* closest) const
@@ -37,7 +28,7 @@ double Segment3::distanceTo(Segment3 const& other, Vector3T<double>* closest) co
         // Where one line's nearest point lies beyond its segment, the other's moves too: look back and forth.
         Vector3T<double> const opposite = other._nearestTo(_pointAt(closestPointFactor(other)));
         nearest = _nearestTo(opposite);
-        result = distance(nearest, opposite);
+        result = Vector3T<double>::distance(nearest, opposite);
     }
     if (closest) {
         *closest = nearest;
@@ -66,9 +57,9 @@ double Segment3::_distanceToParallel(Segment3 const& other, Vector3T<double>& cl
 {
     // Between parallel segments the smallest distance is always found at one of the four ends.
     closest = _nearestTo(other.p1());
-    double smallest = distance(closest, other.p1());
+    double smallest = Vector3T<double>::distance(closest, other.p1());
     auto const offer = [&](Vector3T<double> const& own, Vector3T<double> const& opposite) {
-        double const candidate = distance(own, opposite);
+        double const candidate = Vector3T<double>::distance(own, opposite);
         if (candidate < smallest) {
             smallest = candidate;
             closest = own;

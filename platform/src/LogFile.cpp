@@ -11,7 +11,7 @@
 namespace Qv {
 namespace {
 
-constexpr char kExtension[] = ".log";
+constexpr char kLogExtension[] = ".log";
 
 struct OpenLogFile
 {
@@ -31,8 +31,8 @@ OpenLogFile& logFile()
 void setLogFile(std::string const& prefix)
 {
     std::string path = prefix;
-    if (!path.empty() && !path.ends_with(kExtension)) {
-        path += kExtension;
+    if (!path.empty() && !path.ends_with(kLogExtension)) {
+        path += kLogExtension;
     }
     int const descriptor = path.empty() ? -1
                                         : ::open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC,

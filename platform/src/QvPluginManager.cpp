@@ -12,7 +12,7 @@
 namespace QvPluginSystem {
 namespace {
 
-constexpr char kExtension[] = ".qvp";
+constexpr char kPluginExtension[] = ".qvp";
 constexpr char kEntryPoint[] = "QvPluginInitialize"; // defined by QV_PLUGIN_INITIALIZE
 
 /// Installed plug-ins lie beside the program or, for programs of others, beside this library.
@@ -34,7 +34,7 @@ std::string findFile(std::string const& name, std::vector<std::string> directori
         directories.push_back(std::move(directory));
     }
     for (std::string const& directory : directories) {
-        QvPlatform::File const file = QvPlatform::Directory(directory).file(name + kExtension);
+        QvPlatform::File const file = QvPlatform::Directory(directory).file(name + kPluginExtension);
         if (file.exists()) {
             return file.toNativePath();
         }

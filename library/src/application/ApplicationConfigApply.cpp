@@ -30,8 +30,8 @@ using Modules = Qv::QvArray<ApplicationConfig::Module>;
 using Extensions = Qv::QvArray<Qv::QvSmartPtr<QvExtension>>;
 
 // Both come from plug-ins.
-QvUuid const kGraphicsModule(TypeUuids::kGraphicsModule);
-QvUuid const kDynamicsEngine(TypeUuids::kDynamicsEngine);
+QvUuid const kGraphicsModuleType(TypeUuids::kGraphicsModule);
+QvUuid const kDynamicsEngineType(TypeUuids::kDynamicsEngine);
 
 /// What is applied: a copy of the main setup and the node in it, if there is one. Their content moves into the
 /// application.
@@ -63,7 +63,7 @@ Modules listModules(Applied const& setups)
 {
     Modules modules = listBoth(setups, &ApplicationConfig::getModules);
     auto* const graphics = std::find_if(
-        modules.begin(), modules.end(), [](auto const& module) { return isMadeFrom(module, kGraphicsModule); });
+        modules.begin(), modules.end(), [](auto const& module) { return isMadeFrom(module, kGraphicsModuleType); });
     if (graphics != modules.end()) {
         std::rotate(modules.begin(), graphics, graphics + 1);
     }
@@ -74,7 +74,7 @@ Modules listModules(Applied const& setups)
 eCommunicationModel chooseModel(Modules const& modules, Extensions const& extensions)
 {
     bool const hasEngine = std::any_of(
-        modules.begin(), modules.end(), [](auto const& module) { return isMadeFrom(module, kDynamicsEngine); });
+        modules.begin(), modules.end(), [](auto const& module) { return isMadeFrom(module, kDynamicsEngineType); });
     bool const hasNetwork = std::any_of(extensions.begin(), extensions.end(),
         [](auto const& extension) { return implementationAs<NetworkConfiguration>(extension.get()); });
     return hasNetwork && !hasEngine ? eCommunicationModel::kSlave : eCommunicationModel::kMaster;

@@ -55,7 +55,7 @@ Qv::QvEnum::Register const sSynchronizationModes(EnumType(&typeid(eSynchronizati
 EventId const kSetPausedEvent = EventManagerInternal::createInternalEventId("QvApplication: Set Paused");
 EventId const kStepOnceEvent = EventManagerInternal::createInternalEventId("QvApplication: Step Once");
 
-QvProfilingSectionInfo const* const kUpdateSection = [] {
+QvProfilingSectionInfo const* const kFrameSection = [] {
     QvProfilingSectionInfo const* const section = QvProfiler::registerSection("ApplicationUpdate", "Application",
         "The whole application update() duration step, including wait() for synchronisation.");
     char const* const values[][2] = {
@@ -266,7 +266,7 @@ bool QvApplication::update()
     m_context.getData()->m_simulationThread = Qv::QvThreadGetID();
     m_profilerModule->updateProfilingSettings();
     {
-        QvScopedProfilingSection section(m_profilerModule.get(), kUpdateSection);
+        QvScopedProfilingSection section(m_profilerModule.get(), kFrameSection);
         section.addTimestamp("Timestamp");
         section.addValue("Time Since Last Update", frameStart - *m_lastUpdateEnd);
         try {

@@ -10,7 +10,7 @@ QvFactoryKey const SimulatorApplication::kFactoryKey{
 
 namespace {
 
-QvData::Types::RegisterInterfaceFieldType<SimulatorApplication> const sFieldType(
+QvData::Types::RegisterInterfaceFieldType<SimulatorApplication> const sApplicationType(
     "QvSim::SimulatorApplication", "SimulatorApplication");
 
 constexpr char kNoSetup[] = " has no application setup";
@@ -18,7 +18,7 @@ constexpr char kNoNode[] = " must be a Setup Node.";
 
 } // namespace
 
-Qv::QvID const SimulatorApplication::kFieldTypeId = sFieldType.getID();
+Qv::QvID const SimulatorApplication::kFieldTypeId = sApplicationType.getID();
 
 SimulatorApplication::SimulatorApplication(QvExtension* proxy, int version)
     : IExtension(proxy, version)

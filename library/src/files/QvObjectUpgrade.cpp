@@ -29,7 +29,7 @@ QvFactoryKey const kMaterialSerializerKey{
 Qv::QvID const kMaterialTableFileID("Material table file");
 
 constexpr char kSetupEnding[] = ".qvc";
-constexpr char kCouldNotLoad[] = "Could not load file";
+constexpr char kUnableToLoad[] = "Could not load file";
 constexpr char kUnableToSave[] = "Unable to save file";
 
 ObjectFileInfo makeRecord(std::string const& fileName, QvFile::Info const& info)
@@ -106,7 +106,7 @@ void _upgradeObject(ObjectFileInfo& record)
 {
     QvObjectSerializer serializer;
     if (!serializer.load(record.fileName, 0)) {
-        record.errorMessage = kCouldNotLoad;
+        record.errorMessage = kUnableToLoad;
     } else if (!serializer.save(record.fileName, 0)) {
         record.errorMessage = kUnableToSave;
     } else {
@@ -118,7 +118,7 @@ void _upgradeMaterials(ObjectFileInfo& record)
 {
     QvSmartInterface<QvPersistence::ILoadSave> const materials(QvExtensionFactory::create(kMaterialSerializerKey));
     if (!materials || !materials->load(record.fileName)) {
-        record.errorMessage = kCouldNotLoad;
+        record.errorMessage = kUnableToLoad;
     } else if (!materials->save(record.fileName)) {
         record.errorMessage = kUnableToSave;
     } else {
@@ -131,7 +131,7 @@ void _upgradeJSONSetup(ObjectFileInfo& record)
 {
     ApplicationConfigSerializer setup;
     if (!setup.load(record.fileName)) {
-        record.errorMessage = kCouldNotLoad;
+        record.errorMessage = kUnableToLoad;
     } else if (!setup.save(record.fileName)) {
         record.errorMessage = kUnableToSave;
     } else {
