@@ -25,8 +25,8 @@
 
 namespace QvSim {
 
-class DeviceMappingImplementation;
 class ContentOrigins;
+class DeviceMappingImplementation;
 class MappingDirectory;
 
 /// Knows the control interfaces, devices and presets of the application and decides which presets drive which control

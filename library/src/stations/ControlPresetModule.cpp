@@ -2,7 +2,7 @@
 
 #include "ContentOrigins.h"
 #include "MappingDirectory.h"
-#include "ParentName.h"
+#include "Names.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
 #include "application/ApplicationContext.h"

@@ -2,6 +2,7 @@
 
 #include "ControlPresetRequests.h"
 #include "CrossedRequests.h"
+#include "Names.h"
 #include "QvData/TransferValueConverter.h"
 #include "QvPlatform/Filesystem.h"
 #include "QvPlatform/Log.h"
@@ -51,11 +52,6 @@ using QvData::FieldBase;
 bool isNullOr(FieldBase const* field, QvData::Types::FieldTypeEnum type)
 {
     return !field || field->getFieldType() == type;
-}
-
-std::string pathOf(FieldBase const* field)
-{
-    return field ? field->getPath() : std::string();
 }
 
 /// A change of a field for the mapping's observers; the same value is none.

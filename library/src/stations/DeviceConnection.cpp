@@ -1,5 +1,6 @@
 #include "stations/DeviceConnection.h"
 
+#include "EndObservers.h"
 #include "Qv/FlagGuard.h"
 #include "Qv/QvConnectionFactory.h"
 #include "QvData/Container.h"
@@ -193,9 +194,7 @@ void DeviceConnection::observe(FieldBase const& field)
 
 void DeviceConnection::clear()
 {
-    for (auto const& observer : std::exchange(m_observers, {})) {
-        observer.destroy();
-    }
+    endObservers(m_observers);
     // The end of one may end others.
     auto const connections = std::exchange(m_connections, {});
     for (auto const& connection : connections) {

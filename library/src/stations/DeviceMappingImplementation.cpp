@@ -1,6 +1,7 @@
 #include "stations/DeviceMappingImplementation.h"
 
-#include "ParentName.h"
+#include "EndObservers.h"
+#include "Names.h"
 #include "Qv/AllSteps.h"
 #include "Qv/FlagGuard.h"
 #include "Qv/HoldIfOwned.h"
@@ -21,14 +22,9 @@ using QvData::FieldBase;
 
 namespace {
 
-std::string describe(ControlInterface const& controlInterface)
+std::string fullNameOf(ControlInterface const& controlInterface)
 {
     return parentNameOf(controlInterface, "No Parent") + "." + controlInterface.getName();
-}
-
-std::string pathOf(FieldBase const* field)
-{
-    return field ? field->getPath() : std::string();
 }
 
 /// Lines lead from outputs to inputs: callers may name them the other way around.
@@ -166,10 +162,7 @@ void DeviceMappingImplementation::onActive()
 
 void DeviceMappingImplementation::onInactive()
 {
-    for (auto const& observer : m_observers) {
-        observer.destroy();
-    }
-    m_observers.clear();
+    endObservers(m_observers);
 }
 
 void DeviceMappingImplementation::onLoaded(std::istream&, int)
@@ -296,7 +289,7 @@ void DeviceMappingImplementation::map(
         return;
     }
     std::string const interfaceName =
-        controlInterface ? describe(*controlInterface) + " (" + controlInterface->getControlID() + ")" : "";
+        controlInterface ? fullNameOf(*controlInterface) + " (" + controlInterface->getControlID() + ")" : "";
     std::string const deviceName = device ? device->m_deviceID.getFullName() : "";
     if (controlInterface && device) {
         Qv::LogDebug("DeviceMapping::Map(): Mapping ControlInterface %s to IDevice %s\n", interfaceName.c_str(),
@@ -356,7 +349,7 @@ void DeviceMappingImplementation::update(
         if (controlInterface || device) {
             reportMissing();
         } else if (formerInterface && formerDevice) {
-            Qv::LogInfo("ControlInterface %s is no longer mapped to Device %s\n", describe(*formerInterface).c_str(),
+            Qv::LogInfo("ControlInterface %s is no longer mapped to Device %s\n", fullNameOf(*formerInterface).c_str(),
                 formerDevice->m_deviceID.getFullName().c_str());
         }
         return;
@@ -366,7 +359,7 @@ void DeviceMappingImplementation::update(
     steps.run([this, &steps] { connectLines(steps); });
     steps.run([this] { m_connected = true; });
     if (!(controlInterface == formerInterface) || !(device == formerDevice)) {
-        Qv::LogInfo("ControlInterface %s is mapped to Device %s\n", describe(*controlInterface).c_str(),
+        Qv::LogInfo("ControlInterface %s is mapped to Device %s\n", fullNameOf(*controlInterface).c_str(),
             device->m_deviceID.getFullName().c_str());
     }
     steps.finish();

@@ -1,6 +1,7 @@
 #include "MappingDirectory.h"
 
-#include "ParentName.h"
+#include "EndObservers.h"
+#include "Names.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "stations/ControlInterface.h"
 #include "stations/DeviceMapping.h"
@@ -11,10 +12,8 @@ namespace QvSim {
 
 MappingDirectory::~MappingDirectory()
 {
-    for (auto const& [extension, observers] : m_observers) {
-        for (QvData::DelegateConnection const& observer : observers) {
-            observer.destroy();
-        }
+    for (auto& [extension, observers] : m_observers) {
+        endObservers(observers);
     }
 }
 
@@ -33,13 +32,11 @@ void MappingDirectory::onExtensionUnignored(QvExtension* extension)
 
 void MappingDirectory::onExtensionRemoved(QvExtension* extension)
 {
-    auto const observers = m_observers.extract(extension);
+    auto observers = m_observers.extract(extension);
     if (observers.empty()) {
         return;
     }
-    for (QvData::DelegateConnection const& observer : observers.mapped()) {
-        observer.destroy();
-    }
+    endObservers(observers.mapped());
     std::lock_guard const lock(m_mutex);
     m_controlInterfaces.erase(implementationAs<ControlInterface>(extension));
     m_mappings.erase(implementationAs<DeviceMapping>(extension));

@@ -1,6 +1,7 @@
 #include "stations/QvRoleSeatModule.h"
 
 #include "CrossedRequests.h"
+#include "EndObservers.h"
 #include "Qv/FlagGuard.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
@@ -39,13 +40,6 @@ template <class T>
 bool contains(std::vector<QvSmartInterface<T>> const& list, QvSmartInterface<T> const& entry)
 {
     return std::find(list.begin(), list.end(), entry) != list.end();
-}
-
-void endAll(std::vector<QvData::DelegateConnection> const& observers)
-{
-    for (QvData::DelegateConnection const& observer : observers) {
-        observer.destroy();
-    }
 }
 
 /// What the first list has and the second lacks. Both are sorted.
@@ -137,11 +131,11 @@ QvRoleSeatModule::QvRoleSeatModule(QvSimulatorModule* proxy)
 
 QvRoleSeatModule::~QvRoleSeatModule()
 {
-    for (auto const& [role, record] : m_records) {
-        endAll(record.observers);
+    for (auto& [role, record] : m_records) {
+        endObservers(record.observers);
     }
-    for (auto const& [seat, record] : m_seatRecords) {
-        endAll(record.observers);
+    for (auto& [seat, record] : m_seatRecords) {
+        endObservers(record.observers);
     }
 }
 
@@ -266,7 +260,7 @@ void QvRoleSeatModule::removeRole(Role const& role)
     if (record == m_records.end()) {
         return;
     }
-    endAll(record->second.observers);
+    endObservers(record->second.observers);
     Features const hidden = std::move(record->second.hidden);
     m_records.erase(record);
     {
@@ -327,7 +321,7 @@ void QvRoleSeatModule::removeSeat(Seat const& seat)
     if (record == m_seatRecords.end()) {
         return;
     }
-    endAll(record->second.observers);
+    endObservers(record->second.observers);
     m_seatRecords.erase(record);
     {
         std::lock_guard const lock(m_mutex);

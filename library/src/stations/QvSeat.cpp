@@ -9,6 +9,7 @@
 #include "objects/QvContentRegistry.h"
 #include "stations/QvRole.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace QvSim {
