@@ -3,6 +3,7 @@
 #include "FieldRecord.h"
 #include "Qv/ByteWriter.h"
 #include "ReplicationContext.h"
+#include "ReplicationRules.h"
 #include "application/QvApplication.h"
 #include "distribution/UnownedChanges.h"
 #include "events/QvEventDispatcher.h"
@@ -141,9 +142,7 @@ bool FieldOwnership::isReplicated(FieldBase const& field, ObservedFields const& 
             continue;
         }
         // The interface of an object may also follow what lies within it.
-        bool const isInput = field.getFieldType() == QvData::Types::kInput;
-        return !reasons->second.isOnly(ReplicationReason::kInterface) ||
-               (isInput ? field._getIncomingConnections().empty() : !field._hasOutgoingConnections());
+        return !reasons->second.isOnly(ReplicationReason::kInterface) || !isConnectedOutside(field);
     }
     return false;
 }

@@ -21,6 +21,27 @@ namespace QvSim {
 
 using QvData::FieldBase;
 
+namespace {
+
+bool isInput(FieldBase const& field)
+{
+    return field.getFieldType() == QvData::Types::kInput;
+}
+
+} // namespace
+
+bool isConnectedWithin(FieldBase const& interfaceField)
+{
+    return isInput(interfaceField) ? interfaceField._hasOutgoingConnections()
+                                   : !interfaceField._getIncomingConnections().empty();
+}
+
+bool isConnectedOutside(FieldBase const& interfaceField)
+{
+    return isInput(interfaceField) ? !interfaceField._getIncomingConnections().empty()
+                                   : interfaceField._hasOutgoingConnections();
+}
+
 ReplicationRules::ReplicationRules(ReplicationContext& context, ReplicatedFields& fields, FieldOwnership& ownership)
     : m_context(context)
     , m_fields(fields)
@@ -168,9 +189,7 @@ void ReplicationRules::_removeConnection(Qv::QvConnectionBase const& connection)
 {
     Replicated const replicated = replicatedBy(connection);
     if (replicated.isInterface) {
-        bool const isInput = replicated.field->getFieldType() == QvData::Types::kInput;
-        if (isInput ? !replicated.field->_hasOutgoingConnections()
-                    : replicated.field->_getIncomingConnections().empty()) {
+        if (!isConnectedWithin(*replicated.field)) {
             _removeQhlField(*replicated.field);
         }
     } else if (replicated.field && !replicated.field->_hasOutgoingConnections()) {
@@ -202,9 +221,7 @@ void ReplicationRules::_onQHLFieldChanged(FieldBase const& field)
 {
     bool const isVector =
         field.getType() == QvData::Types::kVectorType || field.getType() == QvData::Types::kVectorItemType;
-    bool const isFree = field.getFieldType() == QvData::Types::kInput ? field._getIncomingConnections().empty()
-                                                                      : !field._hasOutgoingConnections();
-    if (isVector || !isFree || !m_context.mApplication || m_context.isContentChanging()) {
+    if (isVector || isConnectedOutside(field) || !m_context.mApplication || m_context.isContentChanging()) {
         return;
     }
     _addField(field, ReplicationReason::kInterface);

@@ -19,6 +19,12 @@ class QvExtension;
 class ReplicatedFields;
 struct ReplicationContext;
 
+// For a field in the interface of an object (QvQHLInterface): what lies within the object follows its inputs and feeds
+// its outputs, all else the other way round.
+
+bool isConnectedWithin(QvData::FieldBase const& interfaceField);
+bool isConnectedOutside(QvData::FieldBase const& interfaceField);
+
 /// Decides which fields are replicated, as content and its connections come and go:
 /// - an input or output that feeds a field of any extension, but for parameters, which follow outputs while editing;
 /// - fields of an object's interface (QvQHLInterface) once they are changed, as what lies within the object follows
