@@ -117,8 +117,9 @@ private:
         QvSim::QvUuid requestId;
     };
 
-    /// Whether this process does what the commands ask for: it may become the master, and a slave again, at any time.
-    bool isInCharge();
+    /// Whether this process does what the commands ask for: then the worker runs, otherwise it rests. A process may
+    /// become the master, and a slave again, at any time.
+    bool runWorkerIfMaster();
 
     void onListCommand(QvSim::EventData const& data);
     void onKeyFrameCommand(QvSim::EventData const& data);

@@ -100,7 +100,7 @@ void KeyFrameModule::onRemoveFromApplication(QvSim::QvApplication*)
     m_worker->finish();
 }
 
-bool KeyFrameModule::isInCharge()
+bool KeyFrameModule::runWorkerIfMaster()
 {
     if (!getApplication()->isMaster()) {
         m_worker->finish();
@@ -112,7 +112,7 @@ bool KeyFrameModule::isInCharge()
 
 void KeyFrameModule::onPreUpdate(QvSim::eApplicationMode)
 {
-    if (isInCharge() && m_areCachesOutdated) {
+    if (runWorkerIfMaster() && m_areCachesOutdated) {
         m_worker->order(
             WorkerThread::ModuleCommand(WorkerThread::ModuleCommand::kClearOutdatedCaches), "clearOutdatedCaches");
     }
@@ -300,7 +300,7 @@ void KeyFrameModule::onListRemoved(EventData const& data)
 void KeyFrameModule::onListCommand(EventData const& data)
 {
     using Command = WorkerThread::ModuleCommand;
-    if (!isInCharge()) {
+    if (!runWorkerIfMaster()) {
         return;
     }
     ListEventData request;
@@ -329,7 +329,7 @@ void KeyFrameModule::onListCommand(EventData const& data)
 void KeyFrameModule::onKeyFrameCommand(EventData const& data)
 {
     using Command = WorkerThread::ModuleCommand;
-    if (!isInCharge()) {
+    if (!runWorkerIfMaster()) {
         return;
     }
     KeyFrameEventData request;
@@ -422,7 +422,7 @@ KeyFrameListImplementation* KeyFrameModule::findList(std::string const& name) co
 
 void KeyFrameModule::onModuleEvent(EventData const& data)
 {
-    if (!isInCharge()) {
+    if (!runWorkerIfMaster()) {
         return;
     }
     KeyFrameModuleEventData notice;
@@ -455,7 +455,7 @@ void KeyFrameModule::answerPathQuestion(QvUuid const& question)
 
 void KeyFrameModule::onInternalKeyFrame(EventData const& data)
 {
-    if (!isInCharge() || isPlayback(*getApplication())) {
+    if (!runWorkerIfMaster() || isPlayback(*getApplication())) {
         return;
     }
     std::int32_t command = 0;
