@@ -781,17 +781,14 @@ void QvProfilerImpl::forgetEndedThreads()
 void QvProfilerImpl::reset()
 {
     std::lock_guard const lock(m_settingsLock);
-    m_collecting = false;
     m_period = 1;
     m_updateNumber = 0;
     m_pendingFiltering = false;
     enableAllCategories(false);
-    auto const settings = std::make_shared<ActiveSettings const>(ActiveSettings{m_pendingFiltering, m_pendingStatuses});
     std::lock_guard const threadLock(m_threadLock);
-    m_active = settings;
+    activateSettings(false);
     m_threads.clear();
     ++m_resets;
-    ++m_revision;
     QvScopedProfilingSection::s_measurement = 0;
 }
 
