@@ -41,9 +41,10 @@ public:
 private:
     std::vector<Monitoring::QvProcessID> m_processes;
     mutable QvPlatform::Mutex m_mutex;
-    /// Since when.
+    /// Since when these are missing.
     mutable std::map<Monitoring::QvProcessID, Timer::Time> m_missing;
-    /// Of all that were ever alive; empty for those that can be there several times.
+    /// Where each process that was ever alive runs, and as what: whoever comes to the same place later is that process,
+    /// started again. Empty for those that can be there several times.
     std::map<Monitoring::QvProcessID, std::string> m_places;
 };
 

@@ -25,7 +25,7 @@ public:
     ~ControlInterfaceImplementation() override;
 
     void onSynchronized(QvSim::IExtension const& definition) override;
-    /// All processes get the inputs that the machine has back.
+    /// All processes go on with the inputs that the machine had when the state was captured, until a lever moves.
     void onStateRestore(std::istream& stream) override;
     /// After the machine.
     int getRestoreStatePriority() const override;

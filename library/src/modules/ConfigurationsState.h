@@ -63,7 +63,7 @@ public:
     void processRequests(bool force);
     /// Switches these on or off in every mode, as other processes have them. What they switch follows.
     void follow(std::map<QvSim::QvSmartInterface<Configuration>, bool> const& wanted);
-    /// True during every call of these two.
+    /// True during every call of processRequests() and follow().
     bool isApplyingConfigurations() const { return mApplyingCount > 0; }
 
     /// The errors say why the configuration stays inactive.

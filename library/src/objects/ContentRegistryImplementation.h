@@ -42,7 +42,7 @@ public:
     std::vector<QvExtension*> getExtensionsFromRawID(Words const& rawID);
     void addListener(Listener* listener, QvContentID const& id);
     void removeListener(Listener* listener, QvContentID const& id);
-    /// See getSharedReference().
+    /// See SharedReference.h.
     std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension);
     std::unique_lock<QvPlatform::Mutex> lock() { return std::unique_lock(m_mutex); }
 
