@@ -136,7 +136,6 @@ Replacement replace(File const& file, std::function<bool(std::ostream&)> const& 
         std::filesystem::remove(temporary, ignored);
         return {isCreated ? Replacement::kNotWritten : Replacement::kNotCreated, {}};
     }
-    copyRights(target, temporary);
     std::error_code const error = overwrite(target, temporary);
     if (!error) {
         return {Replacement::kDone, {}};

@@ -122,7 +122,10 @@ TEST(Filesystem, ReplacesAFileOnlyByAWholeOne)
     File const link = folder.directory().file("link");
     std::filesystem::create_directory_symlink(folder.directory().toNativePath(), path + "s");
     std::filesystem::create_symlink("lists/list", link.toNativePath());
-    EXPECT_TRUE(Filesystem::replace(link, write("new again", true)));
+    EXPECT_TRUE(Filesystem::replace(link, [&](std::ostream& stream) {
+        EXPECT_EQ(std::filesystem::status(path + ".temp").permissions(), std::filesystem::perms(0660));
+        return write("new again", true)(stream);
+    }));
     EXPECT_TRUE(std::filesystem::is_symlink(link.toNativePath()));
     EXPECT_EQ(read(), "new again");
     EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0660));
