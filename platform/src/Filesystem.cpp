@@ -130,6 +130,10 @@ Replacement replace(File const& file, std::function<bool(std::ostream&)> const& 
     stream.imbue(std::locale::classic());
     stream.open(temporary, std::ios::binary | std::ios::trunc);
     bool const isCreated = stream.is_open();
+    if (isCreated) {
+        // Before there is anything to read.
+        copyRights(target, temporary);
+    }
     bool const isWritten = isCreated && write(stream);
     std::error_code ignored;
     if (!close(stream) || !isWritten) {
