@@ -13,7 +13,6 @@
 namespace QvSim {
 
 class ApplicationContext;
-class QvProfilingSectionInfo;
 class QvProfilingSectionInfoAlternate;
 class QvSimulationState;
 

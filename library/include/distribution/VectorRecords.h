@@ -11,7 +11,7 @@ class ByteReader;
 class SlaveData;
 
 /// What frames say of large vectors, for whoever passes over these frames: each tells only what has changed since the
-/// one before it, and later ones build on that. It goes with the next frame that is applied.
+/// one before it, and later ones build on that. It goes with the next frame that is applied. One thread at a time.
 ///
 /// Vectors in containers that travel as a whole are left out: they come round with the later frames.
 class VectorRecords

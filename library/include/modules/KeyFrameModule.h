@@ -36,8 +36,6 @@ class EventData;
 
 namespace QvContent {
 
-struct KeyFrameEventData;
-
 /// Keeps the lists of key frames: one of the application's own modules. On the master it holds the lists and does what
 /// their handles ask for; on the other processes it only asks the master.
 ///

@@ -9,7 +9,6 @@
 
 namespace QvSim {
 
-class EventData;
 class QvProfilingSection;
 class QvProfilingSectionInfo;
 class QvProfilingSectionInfoAlternate;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Qv/QvArray.h"
 #include "Qv/QvID.h"
 #include "Qv/QvSmartPtr.h"
 #include "Qv/SharedListeners.h"
@@ -9,7 +8,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <memory>
 #include <optional>

@@ -6,8 +6,8 @@ namespace QvSim {
 
 class QvExtension;
 
-/// An extension whose end somebody has to hear of. Until the last one has heard, it lives, and stays in its application
-/// although it may have left its object: whoever hears may need the application's services to let it go.
+/// An extension whose end somebody has to hear of. Until all have heard, it lives and stays in its application, also
+/// outside its object: they may need the application's services to let it go. Belongs to the extension's thread.
 class KnownExtension
 {
 public:

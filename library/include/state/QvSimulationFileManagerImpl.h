@@ -34,7 +34,6 @@
 namespace QvSim {
 
 class ApplicationContext;
-class EventId;
 class LoadedObjectIndex;
 class SystemProcessesMonitor;
 

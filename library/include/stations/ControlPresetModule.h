@@ -15,7 +15,6 @@
 #include "stations/IDevice.h"
 
 #include <atomic>
-#include <cstddef>
 #include <functional>
 #include <memory>
 #include <set>

@@ -11,11 +11,9 @@
 #include "stations/ControlPreset.h"
 #include "stations/PreferredPreset.h"
 
-#include <cstdint>
 #include <memory>
 #include <set>
 #include <string>
-#include <vector>
 
 namespace QvContent {
 

@@ -11,7 +11,6 @@
 #include "extensions/QvSmartInterface.h"
 #include "stations/IRoleFeature.h"
 
-#include <cstddef>
 #include <string>
 #include <vector>
 

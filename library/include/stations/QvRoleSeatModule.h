@@ -16,7 +16,6 @@
 #include "stations/QvSeat.h"
 #include "stations/RoleSeatManager.h"
 
-#include <cstdint>
 #include <deque>
 #include <functional>
 #include <map>

@@ -5,7 +5,6 @@
 #include "QvPlatform/QvAssert.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace Qv {
 

@@ -4,8 +4,6 @@
 #include "extensions/QvExtension.h"
 #include "extensions/QvInputOutputContainer.h"
 
-#include <utility>
-
 namespace QvData {
 
 Link::Link()

@@ -12,7 +12,6 @@
 #include "objects/QvObject.h"
 
 #include <functional>
-#include <utility>
 
 namespace QvData {
 namespace {

@@ -8,8 +8,6 @@
 
 namespace QvData {
 
-class FieldArrayBase;
-
 } // namespace QvData
 
 namespace QvSim::QvSerializationUtils {

@@ -14,7 +14,6 @@
 #include "stations/IDevice.h"
 #include "training/QvQHLInterface.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace QvSim {

@@ -14,7 +14,6 @@
 #include <boost/asio/ip/udp.hpp>
 #include <boost/thread/thread.hpp>
 
-#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <exception>

@@ -5,7 +5,6 @@
 #include "training/QvQHLInterface.h"
 
 #include <algorithm>
-#include <deque>
 #include <numeric>
 #include <span>
 #include <utility>

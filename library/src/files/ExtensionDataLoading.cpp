@@ -24,7 +24,6 @@
 #include "objects/QvVersioningRegistry.h"
 
 #include <algorithm>
-#include <functional>
 #include <iterator>
 #include <sstream>
 #include <typeinfo>

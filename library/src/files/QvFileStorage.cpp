@@ -22,8 +22,6 @@
 #include <fstream>
 #include <limits>
 #include <sstream>
-#include <typeinfo>
-#include <utility>
 
 QV_CLASS_VERSION(QvPersistence::QvFile, 620160428)
 

@@ -1,7 +1,6 @@
 #include "modules/ConfigurationsPause.h"
 
 #include "ConfigurationsState.h"
-#include "Qv/AllSteps.h"
 #include "QvPlatform/Log.h"
 #include "distribution/UnownedChanges.h"
 #include "objects/ExtensionTree.h"

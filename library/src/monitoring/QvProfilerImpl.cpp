@@ -1,5 +1,6 @@
 #include "monitoring/QvProfilerImpl.h"
 
+#include "Qv/QvArray.h"
 #include "Qv/QvRefCount.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
@@ -20,7 +21,7 @@
 #include "monitoring/QvProfilingSectionPool.h"
 
 #include <algorithm>
-#include <exception>
+#include <functional>
 #include <mutex>
 #include <utility>
 

@@ -3,7 +3,6 @@
 #include "ControlPresetRequests.h"
 #include "CrossedRequests.h"
 #include "Names.h"
-#include "QvData/TransferValueConverter.h"
 #include "QvPlatform/Filesystem.h"
 #include "QvPlatform/Log.h"
 #include "application/QvApplication.h"
