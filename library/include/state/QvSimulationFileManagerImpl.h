@@ -282,8 +282,8 @@ private:
     Timer::Time m_lastLossCheck;
     std::unique_ptr<LoadedObjectIndex> m_index;
     std::vector<RunningLoad*> m_runningLoads;
-    /// That this process wanted to have unloaded, but did not know. Their loads may be on their way here.
-    std::set<std::string> m_unheardObjects;
+    /// That this process wanted to have unloaded, but did not know, and when. Their loads may be on their way here.
+    std::map<std::string, Timer::Time> m_unheardObjects;
     /// Those that failed or were unloaded, until their file is loaded again.
     std::set<QvUuid> m_endedRequests;
     std::deque<Report> m_reports;

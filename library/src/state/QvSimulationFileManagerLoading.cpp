@@ -150,7 +150,7 @@ bool QvSimulationFileManagerImpl::_requestObjectUnload(std::string const& name, 
     bool isUnloaded = false;
     steps.run([&] { isUnloaded = unloadHere(name, requestId); });
     if (!isUnloaded && !name.empty()) {
-        m_unheardObjects.insert(name);
+        m_unheardObjects.insert_or_assign(name, Timer::Time());
     }
     steps.finish();
     return isUnloaded;

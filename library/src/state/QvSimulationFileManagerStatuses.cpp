@@ -178,9 +178,12 @@ void QvSimulationFileManagerImpl::confirmAbsence(QvUuid const& requestId)
     }
     AssetInfo const& request = entry->second;
     QvObject const* const object = request.object ? request.object.getExtension()->toObject() : nullptr;
-    if (object && m_index->contains(*object) && m_unheardObjects.erase(m_index->getLoadName(*object)) != 0) {
-        _unloadObject(requestId);
-        return;
+    if (object && m_index->contains(*object)) {
+        auto const unheard = m_unheardObjects.extract(m_index->getLoadName(*object));
+        if (unheard && Timer::Time() - unheard.mapped() < kLongestSilence) {
+            _unloadObject(requestId);
+            return;
+        }
     }
     auto const own = request.statusPerProcess.find(QvProcessID::currentProcessID());
     if (own == request.statusPerProcess.end() || own->second == eLoadingStatus::kUnknown ||
