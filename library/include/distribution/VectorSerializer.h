@@ -66,6 +66,7 @@ private:
     void addChangedChunks();
     void addRecordedChanges();
     void addRollingRefresh();
+    void writeSegments(ByteWriter& bytes) const;
     bool expectItems(std::uint32_t count, std::size_t size);
     void readSegments(ByteReader& bytes, std::uint32_t count, std::size_t size);
     void finishAssembling(std::size_t size);

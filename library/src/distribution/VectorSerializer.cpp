@@ -112,19 +112,23 @@ bool VectorSerializer::serialize(ByteWriter& bytes, bool complete)
         addRollingRefresh();
     }
     m_vector->clearChanges();
+    writeSegments(bytes);
+    return complete;
+}
 
+void VectorSerializer::writeSegments(ByteWriter& bytes) const
+{
     std::uint64_t const payloadSize = payloadSizeOf(m_segments);
     if (payloadSize > kLargestMemory) {
         bytes.fail();
-        return complete;
+        return;
     }
-    bytes.put(Header{static_cast<std::uint32_t>(count), static_cast<std::uint32_t>(m_segments.size()),
+    bytes.put(Header{static_cast<std::uint32_t>(m_vector->size()), static_cast<std::uint32_t>(m_segments.size()),
         static_cast<std::uint32_t>(payloadSize)});
     for (Segment const& segment : m_segments) {
         bytes.put(segment);
         bytes.write(memoryOf(*m_vector) + segment.offset, segment.length);
     }
-    return complete;
 }
 
 void VectorSerializer::serializeWhole(QvData::VectorBase& vector, ByteWriter& bytes)

@@ -200,6 +200,20 @@ void _collectMisplacedExtensions(QvObject* expectedOwner, QvObject const& defini
     }
 }
 
+void putInPlace(std::vector<Misplaced> const& misplaced)
+{
+    for (auto const& [expectedOwner, extension] : misplaced) {
+        // Asked while it still has an owner: a plug-in that throws must not cost content.
+        bool const isWelcome = expectedOwner->getIObject()->isCompatible(extension.get());
+        if (QvObject* const owner = extension->getOwner()) {
+            owner->remove(extension.get());
+        }
+        if (isWelcome) {
+            expectedOwner->add(extension.get());
+        }
+    }
+}
+
 // Fields
 
 /// The field of that name. In containers that correspond to each other it stands at the same position.
@@ -414,16 +428,7 @@ bool QvObject::sync()
     _collectMisplacedExtensions(this, *definition, this, pool, misplaced);
 
     ScopeRemoveFromOwner thisOut(this);
-    for (auto const& [expectedOwner, extension] : misplaced) {
-        // Asked while it still has an owner: a plug-in that throws must not cost content.
-        bool const isWelcome = expectedOwner->getIObject()->isCompatible(extension.get());
-        if (QvObject* const owner = extension->getOwner()) {
-            owner->remove(extension.get());
-        }
-        if (isWelcome) {
-            expectedOwner->add(extension.get());
-        }
-    }
+    putInPlace(misplaced);
     _syncChildren(definition.get(), pool, clones);
     pool.removeOutdatedChildren();
     FieldList instanceFields;
