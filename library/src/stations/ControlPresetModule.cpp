@@ -127,6 +127,7 @@ void ControlPresetModule::onRemoveFromApplication(QvApplication* application)
     if (m_eventHandler.m_calibration.getValue()) {
         m_eventHandler.m_calibration = false;
     }
+    m_calibrationObserver.destroy();
     m_contentOrigins = nullptr;
     application->getContentDispatcher()->unregisterListener(m_directory.get());
     m_eventHandler.cleanup();
