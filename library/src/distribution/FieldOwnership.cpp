@@ -77,6 +77,15 @@ void FieldOwnership::_addFieldObserver(FieldBase const* field, ReplicationReason
     }
 }
 
+void FieldOwnership::onFieldInFrames(FieldBase const& field)
+{
+    auto const observed = mFieldObservers.find(&topContainerOf(field));
+    if (observed != mFieldObservers.end() && observed->second.isWatched &&
+        !observed->second.fields[&field].contains(ReplicationReason::kNeededByMaster)) {
+        _addFieldObserver(&field, ReplicationReason::kNeededByMaster);
+    }
+}
+
 void FieldOwnership::sendHeldFields(FieldBase const& top)
 {
     FieldOwners::FieldToOwner const* const entry = m_owners.find(&top);

@@ -49,6 +49,8 @@ public:
     /// From then on the field belongs to this process once that changes it.
     void _addFieldObserver(QvData::FieldBase const* field, ReplicationReason reason);
     void _removeFieldObserver(QvData::FieldBase const* field, ReplicationReason reason);
+    /// The frames of the master carry the field.
+    void onFieldInFrames(QvData::FieldBase const& field);
     /// Forgets all about the fields of an extension that leaves.
     void _removeFieldsObserver(QvExtension* extension);
     /// All others take the value over, also those that join later. For a master, and a field that frames do not carry.

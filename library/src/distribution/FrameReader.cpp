@@ -384,6 +384,8 @@ bool FrameReader::learnField(DeserializationCache& extension, FieldCache& cache,
     cache.watch(isMissing ? nullptr : &field);
     if (isMissing) {
         waitForFields(extension, key);
+    } else {
+        m_ownership.onFieldInFrames(field);
     }
     cache.headerSize = static_cast<std::uint32_t>(header.size() - bytes.getBlock().size());
     cache.signature = signatureBefore(header, cache.headerSize);

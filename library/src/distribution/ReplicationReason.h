@@ -16,7 +16,9 @@ enum class ReplicationReason : std::uint8_t
     /// Its device is being calibrated.
     kDeviceTransfer = 8,
     /// Another process has changed it.
-    kOwnedElsewhere = 16
+    kOwnedElsewhere = 16,
+    /// It belongs to a device, and the master's frames carry it: a mapping may be connected there and not here.
+    kNeededByMaster = 32
 };
 
 class ReplicationReasons

@@ -81,6 +81,14 @@ protected:
         return flows;
     }
 
+    static FieldBase& addLever(Side& side)
+    {
+        Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+        Device& device = *new Device(extension.get());
+        side.add(extension, "lever");
+        return device.m_angle;
+    }
+
     static std::vector<int> valuesOf(std::vector<FieldBase*> const& fields)
     {
         std::vector<int> values;
@@ -304,16 +312,11 @@ TEST_F(QvContentSerializationTest, DevicesAreSentWholeWhileTheyAreCalibrated)
 TEST_F(QvContentSerializationTest, EverybodyHearsOfALeverThatIsHeldBeforeTheyNeedIt)
 {
     std::vector<FieldBase*> angles;
-    auto const addLever = [&](Side& side) {
-        Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
-        angles.push_back(&(new Device(extension.get()))->m_angle);
-        side.add(extension, "lever");
-    };
     auto const connect = [&](Side& side, FieldBase& angle) {
         UnownedChanges const scope;
         side.connect(angle);
     };
-    addEverywhere(addLever);
+    addEverywhere([&](Side& side) { angles.push_back(&addLever(side)); });
     angles[1]->setValue(5);
     deliverEvents();
     EXPECT_EQ(valuesOf(angles), (Values{0, 5, 0}));
@@ -334,13 +337,27 @@ TEST_F(QvContentSerializationTest, EverybodyHearsOfALeverThatIsHeldBeforeTheyNee
     deliverEvents();
 
     Side newcomer(QvContentSerialization::kSlave, m_application.get());
-    addLever(newcomer);
+    angles.push_back(&addLever(newcomer));
     connect(newcomer, *angles[3]);
     m_application->getApplicationContext().getEventManager()->sendEvent(
         QvApplication::kNewNetworkApplicationAddedEvent, EventData() << std::uint32_t());
     deliverEvents();
     deliverEvents();
     EXPECT_EQ(valuesOf(angles), Values(4, 5));
+}
+
+TEST_F(QvContentSerializationTest, AMasterHearsOfALeverThatItAloneNeeds)
+{
+    std::vector<FieldBase*> angles;
+    addEverywhere([&](Side& side) { angles.push_back(&addLever(side)); });
+    angles[1]->setValue(5);
+    m_sides[0].connect(*angles[0]);
+    exchange();
+    deliverEvents();
+    EXPECT_EQ(valuesOf(angles), Values(3, 5));
+    angles[1]->setValue(6);
+    deliverEvents();
+    EXPECT_EQ(valuesOf(angles), Values(3, 6));
 }
 
 TEST_F(QvContentSerializationTest, AChangeOfASlaveReachesEverybodyAndStays)
