@@ -221,16 +221,19 @@ bool ControlPresetModuleEventHandler::saveToDataStore(Preset const& preset, QvPl
 void ControlPresetModuleEventHandler::followNewName(Preset const& preset)
 {
     std::string const name = preset->getName();
+    bool isRenamed = false;
     {
         std::lock_guard const lock(m_mutex);
-        auto const renamed = std::find_if(m_preferredPresets.begin(), m_preferredPresets.end(),
-            [&](auto const& entry) { return entry.second.preset == preset && entry.second.name != name; });
-        if (renamed == m_preferredPresets.end()) {
-            return;
+        for (auto& [controlInterface, preferred] : m_preferredPresets) {
+            if (preferred.preset == preset && preferred.name != name) {
+                preferred.name = name;
+                isRenamed = true;
+            }
         }
-        renamed->second.name = name;
     }
-    _updatePreferredPresetFile();
+    if (isRenamed) {
+        _updatePreferredPresetFile();
+    }
 }
 
 void ControlPresetModuleEventHandler::_createPreferredControlPresetsFolder()

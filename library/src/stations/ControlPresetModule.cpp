@@ -177,11 +177,10 @@ void ControlPresetModule::addPreset(Preset const& preset)
         std::lock_guard const lock(m_mutex);
         if (append(m_presets, preset)) {
             m_defaultPresetCount += preset->isDefault() ? 1 : 0;
-            auto& preferred = m_eventHandler.getPreferredPresets();
-            auto const wanted = std::find_if(preferred.begin(), preferred.end(),
-                [&](auto const& entry) { return entry.second.name == preset->getName(); });
-            if (wanted != preferred.end()) {
-                wanted->second.preset = preset;
+            for (auto& [controlInterface, preferred] : m_eventHandler.getPreferredPresets()) {
+                if (preferred.name == preset->getName()) {
+                    preferred.preset = preset;
+                }
             }
             m_isMappingRequested = true;
         }
@@ -277,11 +276,10 @@ void ControlPresetModule::removePreset(Preset const& preset)
         std::lock_guard const lock(m_mutex);
         if (removeOnce(m_presets, preset)) {
             m_defaultPresetCount -= preset->isDefault() ? 1 : 0;
-            auto& preferred = m_eventHandler.getPreferredPresets();
-            auto const wanted = std::find_if(preferred.begin(), preferred.end(),
-                [&](auto const& entry) { return entry.second.name == preset->getName(); });
-            if (wanted != preferred.end()) {
-                wanted->second.preset = {};
+            for (auto& [controlInterface, preferred] : m_eventHandler.getPreferredPresets()) {
+                if (preferred.name == preset->getName()) {
+                    preferred.preset = {};
+                }
             }
         }
     }

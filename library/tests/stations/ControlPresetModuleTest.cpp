@@ -288,6 +288,31 @@ TEST_F(ControlPresetModuleTest, findsThePreferredPresetInTheNextRun)
     EXPECT_FALSE(service().getPreferredControlPreset(levers));
 }
 
+TEST_F(ControlPresetModuleTest, findsARenamedPresetForEveryMachineThatPrefersIt)
+{
+    Preset const preset = create("Mine");
+    Qv::QvSmartPtr<QvExtension> const second(machine->clone());
+    second->setName("Second");
+    QvSmartInterface<ControlInterface> const secondLevers(second->toObject()->getExtension(1));
+    (*application)->add(second.get());
+    service().addDeviceMapping(preset, "", secondLevers, joystick, true);
+    service().setPreferredControlPreset(levers, preset);
+    runFrames();
+    service().setPreferredControlPreset(secondLevers, preset);
+    runFrames();
+    service().renameControlPreset(preset, "Ours");
+    runFrames();
+    service().saveControlPresetToDataStore(preset);
+    runFrames();
+
+    start();
+    (*application)->add(second.get());
+    runFrames();
+    ASSERT_TRUE(find("Ours"));
+    EXPECT_EQ(service().getPreferredControlPreset(levers), find("Ours"));
+    EXPECT_EQ(service().getPreferredControlPreset(secondLevers), find("Ours"));
+}
+
 TEST_F(ControlPresetModuleTest, hasACopiedFileForAnotherPreset)
 {
     Preset const preset = create("Mine");
