@@ -106,6 +106,10 @@ void FieldOwnership::sendHeldFields()
         }
     }
     for (auto const& field : held) {
+        // Whoever hears of one may take out the next.
+        if (!field) {
+            continue;
+        }
         bool const isNeeded = m_context.isMaster() ? field->_getIncomingConnections().empty()
                                                    : isReplicated(*field, observe(topContainerOf(*field)));
         if (isNeeded) {

@@ -85,12 +85,7 @@ void ReplicationRules::_onExtensionAdded(QvExtension& extension)
         &extension, [this](Qv::QvConnectionBase const* connection) { _addConnection(*connection); });
     if (!implementationAs<ILocalExtension>(&extension)) {
         Fields marked;
-        collectMarkedFields(*extension.getInputContainer(), marked);
-        if (!isWaitingForOthers(extension)) {
-            for (auto const& field : marked) {
-                _addField(*field, ReplicationReason::kMarked);
-            }
-        }
+        _addFieldObserverWithMetadata(*extension.getInputContainer(), marked);
         if (!marked.empty()) {
             mMetadataFields[&extension] = std::move(marked);
         }
@@ -111,14 +106,17 @@ bool ReplicationRules::isWaitingForOthers(QvExtension& extension) const
 }
 
 /// A container that is marked goes whole.
-void ReplicationRules::collectMarkedFields(FieldBase const& field, Fields& marked)
+void ReplicationRules::_addFieldObserverWithMetadata(FieldBase const& field, Fields& marked)
 {
     if (field.getMetadataAsBool(QvData::kMetadataReplicated) && field._getIncomingConnections().empty()) {
+        if (!isWaitingForOthers(*field.getOwnerExtension())) {
+            _addField(field, ReplicationReason::kMarked);
+        }
         marked.emplace_back(&field);
         return;
     }
     for (FieldBase const* const child : field.getChildren()) {
-        collectMarkedFields(*child, marked);
+        _addFieldObserverWithMetadata(*child, marked);
     }
 }
 

@@ -67,7 +67,7 @@ private:
     void _removeQhlField(QvData::FieldBase const& field);
     void _onQHLFieldChanged(QvData::FieldBase const& field);
     bool isWaitingForOthers(QvExtension& extension) const;
-    static void collectMarkedFields(QvData::FieldBase const& field, Fields& marked);
+    void _addFieldObserverWithMetadata(QvData::FieldBase const& field, Fields& marked);
     void endQhlFieldObserver(QvData::FieldBase const& field);
     void forgetQhlFields(QvData::FieldBase const& field);
     void waitForChanges();
