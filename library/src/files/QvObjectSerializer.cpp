@@ -2,6 +2,7 @@
 
 #include "Qv/QvEnumTable.h"
 #include "QvPlatform/Log.h"
+#include "QvPlatform/Mutex.h"
 #include "archives/PathUtilities.h"
 #include "extensions/ImplementationAs.h"
 #include "files/FirstSection.h"
@@ -11,6 +12,7 @@
 #include "objects/QvContentRegistry.h"
 
 #include <map>
+#include <mutex>
 #include <utility>
 
 namespace QvSim {
@@ -19,21 +21,47 @@ using QvPersistence::QvFile;
 
 namespace {
 
-/// Which object was last read from a file or written to it. It holds ids only: who has died is read again.
-std::map<std::string, QvContentID>& gLoadedFiles()
+/// Which object was last read from a file or written to it. Keeps ids only: an object that has died is read again.
+/// Several threads may load and save at once.
+class LoadedFiles
 {
-    static auto& files = *new std::map<std::string, QvContentID>;
+public:
+    /// Null when the file has not been used, or held no object when it was last read.
+    QvContentID find(std::string const& path) const
+    {
+        std::lock_guard const lock(m_mutex);
+        auto const entry = m_objects.find(path);
+        return entry != m_objects.end() ? entry->second : QvContentID();
+    }
+
+    void set(std::string const& path, QvContentID const& object)
+    {
+        std::lock_guard const lock(m_mutex);
+        m_objects[path] = object;
+    }
+
+    void forget(std::string const& path)
+    {
+        std::lock_guard const lock(m_mutex);
+        m_objects.erase(path);
+    }
+
+private:
+    std::map<std::string, QvContentID> m_objects;
+    mutable QvPlatform::Mutex m_mutex;
+};
+
+LoadedFiles& gLoadedFiles()
+{
+    static auto& files = *new LoadedFiles;
     return files;
 }
 
 /// The living object that the file holds; null when there is none.
 QvObject* findLoadedObject(std::string const& path)
 {
-    auto const entry = gLoadedFiles().find(path);
-    if (entry == gLoadedFiles().end() || entry->second.isNull()) {
-        return nullptr;
-    }
-    QvExtension* const extension = QvContentRegistry::getExtension(entry->second);
+    QvContentID const id = gLoadedFiles().find(path);
+    QvExtension* const extension = id.isNull() ? nullptr : QvContentRegistry::getExtension(id);
     return extension ? extension->toObject() : nullptr;
 }
 
@@ -144,10 +172,10 @@ bool QvObjectSerializer::load(std::string const& fileName, int flags)
         return false;
     }
     if (!takeLoadedObject(path)) {
-        gLoadedFiles().erase(path);
+        gLoadedFiles().forget(path);
         return false;
     }
-    gLoadedFiles()[path] = m_object->getContentID();
+    gLoadedFiles().set(path, m_object->getContentID());
     return true;
 }
 
@@ -226,7 +254,7 @@ bool QvObjectSerializer::save(std::string const& fileName, int flags)
     if (!saveObject([&] { return m_file->save(path, flags, ""); })) {
         return false;
     }
-    gLoadedFiles()[path] = m_object->getContentID();
+    gLoadedFiles().set(path, m_object->getContentID());
     return true;
 }
 

@@ -58,6 +58,21 @@ TEST_F(QvObjectSerializerTest, AFileIsReadOnceWhileItsObjectLives)
     EXPECT_FALSE(load(path("missing")));
 }
 
+TEST_F(QvObjectSerializerTest, ThreadsSaveAndLoadFilesOfTheirOwn)
+{
+    auto const useFiles = [&](std::string const& name) {
+        for (int i = 0; i < 50; ++i) {
+            std::string const file = path((name + std::to_string(i)).c_str());
+            auto const tank = make<Tank>("Tank");
+            EXPECT_TRUE(save(tank, file));
+            EXPECT_EQ(load(file), tank);
+        }
+    };
+    std::thread thread([&] { useFiles("a"); });
+    useFiles("b");
+    thread.join();
+}
+
 TEST_F(QvObjectSerializerTest, WhatIsReadFromMemoryFindsTheFilesThatItNames)
 {
     std::stringstream memory;
