@@ -505,12 +505,14 @@ void QvRoleSeatModule::onFeatureRemoved(QvExtension* feature)
             if (record == m_records.end()) {
                 continue;
             }
-            Features const hidden = record->second.hidden;
-            record->second.hidden.eraseAll(feature);
+            // The seats' modules may take the role out, and its record with it.
+            bool const wasHidden = record->second.hidden.eraseAll(feature) > 0;
             for (Seat const& seat : getSeats(role)) {
                 m_calls.run([&] { seat->_removeFeature(feature); });
             }
-            showFeatures(difference(hidden, record->second.hidden));
+            if (wasHidden) {
+                showFeatures({feature});
+            }
         }
     });
 }

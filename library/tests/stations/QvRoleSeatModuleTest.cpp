@@ -514,3 +514,15 @@ TEST_F(QvRoleSeatModuleTest, AModuleMayRemoveADeviceAsSoonAsItSeesIt)
     EXPECT_EQ(left(), Names());
     EXPECT_EQ(wall(), Names());
 }
+
+TEST_F(QvRoleSeatModuleTest, ARoleMayLeaveWhileItsSeatHearsThatAFeatureHasGone)
+{
+    addAll();
+    manager().applyRole(m_driver, m_left);
+    runFrames();
+    m_leftScreen->onLost = [&](QvExtension&) { m_application->remove(m_driver); };
+    m_application->remove(m_lever);
+    m_leftScreen->onLost = nullptr;
+    EXPECT_FALSE(manager().getRole(m_left));
+    EXPECT_EQ(manager().getRoles(), std::vector{m_helper});
+}

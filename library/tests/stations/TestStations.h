@@ -70,10 +70,14 @@ public:
     {
         shown.erase(shown.find(extension->getName()));
         _removeManagedExtension(extension);
+        if (onLost) {
+            onLost(*extension);
+        }
     }
 
     Names shown;
     std::function<void(QvSim::QvExtension&)> onShown;
+    std::function<void(QvSim::QvExtension&)> onLost;
 };
 
 } // namespace TestStations
