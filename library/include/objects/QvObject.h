@@ -10,6 +10,7 @@
 #include <deque>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -39,7 +40,9 @@ class UniqueNamesCollection;
 /// that with sync().
 ///
 /// Children change on the simulation thread, between the walks of the modules: at any other moment add() and remove()
-/// hand their work to it. Outside an application the calling thread makes every change at once. Lookups are for the
+/// hand all of their work to it, the questions whether the extension is free and fits included. So a module moves an
+/// extension in its update as it would between the frames: remove() here, add() there. Outside an application the
+/// calling thread makes every change at once, unless earlier ones of the same extension still wait. Lookups are for the
 /// thread that changes the children.
 class QvObject : public QvExtension
 {
@@ -90,8 +93,8 @@ public:
     /// Never null: an object without implementation gets one that does nothing.
     IObject* getIObject() const;
 
-    /// False when the extension is refused: it has an owner, or the implementation does not accept it. True also when
-    /// the addition is left to the simulation thread.
+    /// False when the extension is refused: it has an owner, or the implementation does not accept it. An addition that
+    /// is left to the simulation thread answers true, and may still be refused there, with a warning.
     bool add(QvExtension* extension);
     bool add(QvSmartInterface<IExtension> const& extension);
     void remove(QvExtension* extension);
@@ -107,6 +110,11 @@ public:
 
     /// Changes of the children have to wait for the simulation thread.
     bool _isBusy() const;
+    /// A change of this child has to wait: while the object is busy, and behind earlier changes of the same extension.
+    bool _hasToWait(QvExtension const* child) const;
+    // The additions and removals themselves, at once: for the simulation thread, whatever is still waiting there.
+    void _addExtension(QvExtension* extension);
+    void _removeExtension(QvExtension* extension);
 
     void registerListener(Listener* listener);
     void unregisterListener(Listener* listener);
@@ -190,12 +198,10 @@ public:
     static bool isInstanceData(QvData::FieldBase const& field);
 
 protected:
-    // QvObject.cpp: the steps of add() and remove()
+    // QvObject.cpp: the steps of an addition
 
     bool _isCompatible(QvExtension* extension);
-    void _addExtension(QvExtension* extension);
     void _addExtensionToList(QvExtension* extension);
-    void _removeExtension(QvExtension* extension);
 
 private:
     struct Child
@@ -246,6 +252,7 @@ private:
     std::uint64_t takePlace(QvExtension const* extension);
     void leavePlace(QvExtension* extension);
     void removeAllChildren() noexcept;
+    std::optional<ApplicationContext> findQueue(QvExtension const& child) const;
     bool isFree(QvExtension const* extension) const;
     bool nameNewChild(QvExtension* extension);
     void tellListeners(QvExtension* child, bool comes, Qv::AllSteps& steps);

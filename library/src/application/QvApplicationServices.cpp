@@ -13,8 +13,6 @@
 #include "state/QvSimulationFileManagerImpl.h"
 #include "state/QvSimulationState.h"
 
-#include <algorithm>
-
 namespace QvSim {
 
 namespace {
@@ -39,6 +37,26 @@ Qv::QvArray<QvExtension*> findExtensions(ApplicationObject const& root, bool rec
     return found;
 }
 
+/// Takes out all that the list has when the removal has its turn.
+template <class T>
+void removeAll(
+    ApplicationObject const& root, Qv::QvArray<QvSmartInterface<T>> const& (ApplicationObject::*getList)() const)
+{
+    QvObject* const object = root.getObjectProxy();
+    if (object->_isBusy()) {
+        root.getApplicationContext().executeLater([self = QvWeakInterface<ApplicationObject>(object), getList] {
+            if (self) {
+                removeAll(*self.get(), getList);
+            }
+        });
+        return;
+    }
+    auto const present = (root.*getList)();
+    for (std::size_t i = present.size(); i > 0; --i) {
+        object->_removeExtension(present[i - 1].getExtension());
+    }
+}
+
 } // namespace
 
 ApplicationObject* QvApplication::getApplicationObject() const
@@ -55,18 +73,15 @@ void QvApplication::insertModule(QvSmartInterface<ISimulatorModule> const& modul
 
 void QvApplication::removeModule(QvSmartInterface<ISimulatorModule> const& module)
 {
-    auto const& modules = m_rootObject->getModules();
-    if (std::find(modules.begin(), modules.end(), module) != modules.end()) {
+    // The application's own modules stay.
+    if (module && !implementationAs<IApplicationInternal>(module.getExtension())) {
         m_rootObject->getObjectProxy()->remove(module.getExtension());
     }
 }
 
 void QvApplication::removeAllModules()
 {
-    auto const modules = m_rootObject->getModules();
-    for (std::size_t i = modules.size(); i > 0; --i) {
-        removeModule(modules[i - 1]);
-    }
+    removeAll(*m_rootObject, &ApplicationObject::getModules);
 }
 
 bool QvApplication::add(QvExtension* extension)
@@ -82,7 +97,10 @@ bool QvApplication::add(QvSmartInterface<IExtension> const& extension)
 bool QvApplication::remove(QvExtension* extension)
 {
     QvObject* const root = m_rootObject->getObjectProxy();
-    if (!extension || extension->getOwner() != root || implementationAs<ISimulatorModule>(extension)) {
+    if (!extension || implementationAs<ISimulatorModule>(extension)) {
+        return false;
+    }
+    if (extension->getOwner() != root && !root->_hasToWait(extension)) {
         return false;
     }
     root->remove(extension);
@@ -96,10 +114,7 @@ bool QvApplication::remove(QvSmartInterface<IExtension> const& extension)
 
 void QvApplication::removeAllExtensions()
 {
-    auto const extensions = m_rootObject->getExtensions();
-    for (std::size_t i = extensions.size(); i > 0; --i) {
-        m_rootObject->getObjectProxy()->remove(extensions[i - 1].getExtension());
-    }
+    removeAll(*m_rootObject, &ApplicationObject::getExtensions);
 }
 
 std::size_t QvApplication::getModuleCount() const

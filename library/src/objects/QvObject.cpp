@@ -5,6 +5,7 @@
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
 #include "QvPlatform/UniqueNamesCollection.h"
+#include "WaitingChanges.h"
 #include "application/ApplicationContext.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/ISimulatorModule.h"
@@ -166,6 +167,17 @@ bool QvObject::_isBusy() const
            (context.isProcessingUpdate() || context.getSimulationThreadID() != Qv::QvThreadGetID());
 }
 
+/// Where a change of the child has to wait; none when it can be made at once.
+std::optional<ApplicationContext> QvObject::findQueue(QvExtension const& child) const
+{
+    return _isBusy() ? getApplicationContext() : WaitingChanges::findEarlier(*this, child);
+}
+
+bool QvObject::_hasToWait(QvExtension const* child) const
+{
+    return findQueue(*child).has_value();
+}
+
 /// Nothing has two owners, and nothing can lie inside itself.
 bool QvObject::isFree(QvExtension const* extension) const
 {
@@ -196,34 +208,34 @@ bool QvObject::add(QvExtension* extension)
     if (!extension || m_isDying) {
         return false;
     }
-    QvObject const* const owner = extension->getOwner();
-    if (owner && owner != this) {
-        Qv::LogDebug("QvObject: Can't add '%s' to '%s' because it already in '%s'\n", extension->getName().c_str(),
-            getName().c_str(), owner->getName().c_str());
-        return false;
-    }
     if (implementationAs<ISimulatorModule>(extension) && !acceptsModules(*this)) {
         Qv::LogDebug(
             "QvObject: Cannot add a ISimulatorModule '%s' to '%s'.\n", extension->getName().c_str(), getName().c_str());
         return false;
     }
-    if (owner) {
-        Qv::LogDebug("QvObject: '%s' already in '%s'\n", extension->getName().c_str(), getName().c_str());
+    if (auto const queue = findQueue(*extension)) {
+        // Held until then: once it has left its former object, the extension may have no other owner.
+        WaitingChanges::queue(*queue, *this, *extension,
+            [weakThis = Qv::QvWeakPtr<QvObject>(this), added = Qv::QvSmartPtr<QvExtension>(extension)] {
+                if (auto const object = weakThis.lock(); object && added) {
+                    object->_addExtension(added.get());
+                }
+            });
+        return true;
+    }
+    if (QvObject const* const owner = extension->getOwner()) {
+        if (owner == this) {
+            Qv::LogDebug("QvObject: '%s' already in '%s'\n", extension->getName().c_str(), getName().c_str());
+        } else {
+            Qv::LogDebug("QvObject: Can't add '%s' to '%s' because it already in '%s'\n", extension->getName().c_str(),
+                getName().c_str(), owner->getName().c_str());
+        }
         return false;
     }
     if (!_isCompatible(extension)) {
         return false;
     }
-    if (_isBusy()) {
-        getApplicationContext().executeLater(
-            [weakThis = Qv::QvWeakPtr<QvObject>(this), added = Qv::QvSmartPtr<QvExtension>(extension)] {
-                if (auto const object = weakThis.lock()) {
-                    object->_addExtension(added.get());
-                }
-            });
-    } else {
-        _addExtension(extension);
-    }
+    _addExtension(extension);
     return true;
 }
 
@@ -234,7 +246,7 @@ bool QvObject::add(QvSmartInterface<IExtension> const& extension)
 
 void QvObject::_addExtension(QvExtension* extension)
 {
-    if (extension->getOwner()) {
+    if (extension->getOwner() == this) {
         return;
     }
     if (!_isCompatible(extension)) {
@@ -370,21 +382,22 @@ void QvObject::_addExtensionToList(QvExtension* extension)
 
 void QvObject::remove(QvExtension* extension)
 {
-    if (!extension || extension->getOwner() != this) {
+    if (!extension) {
         return;
     }
-    if (!_isBusy()) {
+    if (auto const queue = findQueue(*extension)) {
+        // Also what is no child yet: its addition may be waiting.
+        WaitingChanges::queue(*queue, *this, *extension,
+            [weakThis = Qv::QvWeakPtr<QvObject>(this), weakExtension = Qv::QvWeakPtr<QvExtension>(extension)] {
+                auto const object = weakThis.lock();
+                auto const removed = weakExtension.lock();
+                if (object && removed) {
+                    object->_removeExtension(removed.get());
+                }
+            });
+    } else if (extension->getOwner() == this) {
         _removeExtension(extension);
-        return;
     }
-    getApplicationContext().executeLater(
-        [weakThis = Qv::QvWeakPtr<QvObject>(this), weakExtension = Qv::QvWeakPtr<QvExtension>(extension)] {
-            auto const object = weakThis.lock();
-            auto const removed = weakExtension.lock();
-            if (object && removed) {
-                object->_removeExtension(removed.get());
-            }
-        });
 }
 
 void QvObject::remove(QvSmartInterface<IExtension> const& extension)

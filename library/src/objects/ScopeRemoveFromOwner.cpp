@@ -27,7 +27,8 @@ ScopeRemoveFromOwner::ScopeRemoveFromOwner(QvExtension* extension)
     : ScopeRemoveFromOwner(Qv::QvSmartPtr<QvExtension>(extension), ownerToLeave(extension))
 {
     if (m_extension && m_owner) {
-        m_owner->remove(m_extension.get());
+        // Changes that still wait find the extension in its place again.
+        m_owner->_removeExtension(m_extension.get());
     }
 }
 
@@ -45,7 +46,7 @@ void ScopeRemoveFromOwner::putBack()
 {
     Qv::QvSmartPtr<QvObject> const owner = std::exchange(m_owner, nullptr);
     if (owner && m_extension && !m_extension->getOwner()) {
-        owner->add(m_extension.get());
+        owner->_addExtension(m_extension.get());
     }
 }
 

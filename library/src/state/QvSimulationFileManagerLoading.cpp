@@ -357,8 +357,8 @@ bool QvSimulationFileManagerImpl::enter(
             m_application->add(held.get());
         }
     });
-    if (object.getOwner() == m_application->getApplicationObject()->getObjectProxy() ||
-        getApplicationContext().isProcessingUpdate()) {
+    QvObject const* const root = m_application->getApplicationObject()->getObjectProxy();
+    if (object.getOwner() == root || root->_hasToWait(&object)) {
         return true;
     }
     forget(object);

@@ -288,6 +288,35 @@ TEST_F(ApplicationTest, ModulesAndExtensionsHaveTheirOwnDoors)
     EXPECT_EQ(module->getApplication(), nullptr);
 }
 
+TEST_F(ApplicationTest, WhatAModuleAddsItMayTakeOutAgainInTheSameUpdate)
+{
+    Qv::QvSmartPtr<QvExtension> const extension(new QvExtension), last(new QvExtension);
+    Qv::QvSmartPtr<QvSim::QvSimulatorModule> const node(new QvSim::QvSimulatorModule);
+    new TestModule(node.get());
+    QvSmartInterface<QvSim::ISimulatorModule> const guest(node);
+    auto const module = addModule([&] {
+        EXPECT_TRUE(m_application->add(extension.get()));
+        EXPECT_TRUE(m_application->remove(extension.get()));
+        m_application->insertModule(guest);
+        m_application->removeModule(guest);
+    });
+    m_application->update();
+    EXPECT_EQ(m_application->getExtensionCount(), 0u);
+    EXPECT_EQ(m_application->getModuleCount(), 1u);
+
+    m_module->update = [&] {
+        m_application->add(extension.get());
+        m_application->insertModule(guest);
+        m_application->removeAllExtensions();
+        m_application->removeAllModules();
+        m_application->add(last.get());
+    };
+    m_application->update();
+    EXPECT_EQ(m_application->getExtensionCount(), 1u);
+    EXPECT_EQ(m_application->getExtension(0), last.get());
+    EXPECT_EQ(m_application->getModuleCount(), 0u);
+}
+
 TEST_F(ApplicationTest, NobodyAddsAnInternalModuleByHand)
 {
     struct Internal : QvSim::IExtension, QvSim::IApplicationInternal

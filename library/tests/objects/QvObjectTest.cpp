@@ -1,8 +1,11 @@
 #include "objects/QvObject.h"
 
+#include "../application/TestApplication.h"
 #include "RecordedLog.h"
+#include "TestContent.h"
 #include "application/ApplicationContextData.h"
 #include "application/ExecuteLaterManager.h"
+#include "application/QvSimulatorModule.h"
 #include "extensions/ISimulatorModule.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/QvSmartInterface.h"
@@ -15,8 +18,12 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <random>
 #include <stdexcept>
+#include <string>
 #include <thread>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -549,11 +556,184 @@ TEST(QvObject, LeavesChangesToTheSimulationThreadWhileItIsBusy)
     manager->executeFunctionsInPreModuleSequence();
     EXPECT_EQ(root->getExtensionCount(), 2u);
 
+    // One that moves into a new object comes there before those that are added behind it.
+    data->m_processingUpdate = true;
+    auto const crate = make<QvObject>("crate");
+    Extension const moved = root->getExtension(0);
+    root->remove(moved);
+    EXPECT_TRUE(crate->add(moved));
+    crate->add(make("label"));
+    manager->executeFunctionsInPreModuleSequence();
+    EXPECT_THAT(childrenOf(*crate), ElementsAre("added", "label"));
+    data->m_processingUpdate = false;
+
+    // Whether an extension is free and fits is asked in the turn of its addition.
+    auto const guest = make("guest");
+    auto const other = make<QvObject>("other");
+    other->add(guest);
+    data->m_processingUpdate = true;
+    {
+        RecordedLog const log(Qv::eLogWarn);
+        EXPECT_TRUE(root->add(guest));
+        manager->executeFunctionsInPreModuleSequence();
+        ASSERT_EQ(log.messages().size(), 1u);
+        EXPECT_EQ(log.messages()[0].text, "QvObject: Adding 'guest' to 'root' has failed.\n");
+    }
+
     data->m_processingUpdate = true;
     EXPECT_TRUE(root->add(kept));
     root = nullptr;
     manager->executeFunctionsInPreModuleSequence();
     EXPECT_FALSE(kept->getOwner());
+}
+
+/// Boxes in an application, one of which takes a single child, and things that lie in them. The same seed makes the
+/// same changes.
+class Yard
+{
+public:
+    enum Moment
+    {
+        kBetweenFrames,
+        kInUpdate,
+        kOnOtherThread
+    };
+
+    /// Answers where each thing is afterwards. With odd seeds, functions that wait for the simulation thread make some
+    /// of the changes.
+    std::vector<std::string> play(unsigned seed, Moment moment)
+    {
+        m_kindCount = seed % 2 ? 6 : 5;
+        for (char const* const name : {"slot", "shed", "yard", "truck"}) {
+            m_boxes.push_back(TestContent::makeBox(name));
+            m_application->add(m_boxes.back().get());
+            m_things.push_back(TestContent::makePump((name + std::string("'s")).c_str()));
+            m_boxes.back()->add(m_things.back());
+        }
+        Container* const slot = new Container(m_boxes[0].get());
+        slot->accepts = [slot](QvExtension*) { return slot->getObjectProxy()->getExtensionCount() == 0; };
+        m_random.seed(seed);
+
+        if (moment == kInUpdate) {
+            Qv::QvSmartPtr<QvSimulatorModule> const node(new QvSimulatorModule);
+            new Mover(node.get(), *this);
+            m_application->insertModule(QvSmartInterface<ISimulatorModule>(node));
+        } else if (moment == kOnOtherThread) {
+            std::thread other([this] { changeAll(); });
+            m_application->update();
+            other.join();
+        } else {
+            changeAll();
+        }
+        // A change that is asked for later may wait once more.
+        for (int i = 0; i < 3; ++i) {
+            m_application->update();
+        }
+        std::vector<std::string> places;
+        for (auto const& thing : m_things) {
+            places.push_back(fullNameOf(thing.get()));
+        }
+        return places;
+    }
+
+private:
+    class Mover : public ISimulatorModule
+    {
+    public:
+        Mover(QvSimulatorModule* proxy, Yard& yard)
+            : ISimulatorModule(proxy, 0)
+            , m_yard(yard)
+        {
+        }
+
+        ~Mover() override = default;
+
+        void onUpdate(eApplicationMode) override
+        {
+            if (!std::exchange(m_isDone, true)) {
+                m_yard.changeAll();
+            }
+        }
+
+    private:
+        Yard& m_yard;
+        bool m_isDone = false;
+    };
+
+    template <class T>
+    T const& pick(std::vector<T> const& list)
+    {
+        return list[m_random() % list.size()];
+    }
+
+    static void move(std::vector<Object> const& boxes, Extension const& thing, Object const& target)
+    {
+        for (auto const& box : boxes) {
+            box->remove(thing);
+        }
+        target->add(thing);
+    }
+
+    void changeAll()
+    {
+        for (int i = 0; i < 6; ++i) {
+            Extension const thing = pick(m_things), other = pick(m_things);
+            Object const box = pick(m_boxes);
+            switch (m_random() % m_kindCount) {
+            case 0:
+                box->add(thing);
+                break;
+            case 1:
+                box->remove(thing);
+                break;
+            case 2:
+                move(m_boxes, thing, box);
+                break;
+            case 3:
+                for (auto const& former : m_things) {
+                    m_boxes[0]->remove(former);
+                }
+                move(m_boxes, thing, m_boxes[0]);
+                break;
+            case 4: {
+                auto const crate = TestContent::makeBox(("crate " + std::to_string(i)).c_str());
+                move(m_boxes, thing, crate);
+                move(m_boxes, other, crate);
+                m_things.push_back(TestContent::makePump(("label " + std::to_string(i)).c_str()));
+                crate->add(m_things.back());
+                box->add(crate);
+                m_boxes.push_back(crate);
+                m_things.emplace_back(crate);
+                break;
+            }
+            case 5:
+                // Who finds the slot free depends on when the functions run: they leave it alone.
+                if (box != m_boxes[0]) {
+                    std::vector<Object> const boxes(m_boxes.begin() + 1, m_boxes.end());
+                    m_application->getApplicationContext().executeLater(
+                        [boxes, thing, box] { move(boxes, thing, box); });
+                }
+                break;
+            }
+        }
+    }
+
+    TestApplication m_application;
+    std::vector<Object> m_boxes;
+    std::vector<Extension> m_things;
+    std::mt19937 m_random;
+    unsigned m_kindCount = 0;
+};
+
+TEST(QvObject, ChangesEndTheSameWheneverTheyAreAskedFor)
+{
+    for (unsigned seed = 0; seed < 30; ++seed) {
+        auto const places = Yard().play(seed, Yard::kBetweenFrames);
+        EXPECT_EQ(Yard().play(seed, Yard::kInUpdate), places) << "seed " << seed;
+        if (seed % 2 == 0) {
+            EXPECT_EQ(Yard().play(seed, Yard::kOnOtherThread), places) << "seed " << seed;
+        }
+    }
 }
 
 } // namespace
