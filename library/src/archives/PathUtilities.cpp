@@ -46,6 +46,26 @@ fs::path stepsBetween(fs::path const& from, fs::path const& to)
     return steps;
 }
 
+std::ptrdiff_t countStepsUp(fs::path const& steps)
+{
+    return std::count(steps.begin(), steps.end(), fs::path(".."));
+}
+
+/// How the texts of both paths lead to the entry counts as long as it stays in the folder. ".." counts "." and links in
+/// these texts as folders of their own: then the way starts from the real folder, and is the one that leaves less of
+/// it.
+fs::path findWay(fs::path const& folder, fs::path const& entry)
+{
+    fs::path const asWritten = stepsBetween(folder, entry);
+    if (countStepsUp(asWritten) == 0) {
+        return asWritten;
+    }
+    fs::path const start = fs::canonical(folder);
+    fs::path const throughLinks = stepsBetween(start, entry);
+    fs::path const real = stepsBetween(start, fs::weakly_canonical(entry));
+    return countStepsUp(real) < countStepsUp(throughLinks) ? real : throughLinks;
+}
+
 } // namespace
 
 std::string const& getCurrentFileTag()
@@ -77,9 +97,9 @@ std::string absolutePathToRelative(std::string path, std::string base)
         return path;
     }
     if (fs::is_directory(entry)) {
-        return stepsBetween(*folder, entry).string();
+        return findWay(*folder, entry).string();
     }
-    return (stepsBetween(*folder, withoutFinalDot(entry.parent_path())) / entry.filename()).string();
+    return (findWay(*folder, withoutFinalDot(entry.parent_path())) / entry.filename()).string();
 }
 
 std::string relativePathToAbsolute(std::string path, std::string base)

@@ -23,6 +23,7 @@ protected:
             m_folder.write(file);
         }
         std::filesystem::create_directory_symlink(at("@/shared"), at("@/link"));
+        std::filesystem::create_directory_symlink(at("@/proj/models"), at("@/arms"));
     }
 
     std::string at(std::string text) const
@@ -64,6 +65,13 @@ TEST_F(PathUtilitiesTest, FileNamesAreStoredRelativeToTheFileThatHoldsThem)
         {"@/proj/x.dat", "relative/base.dat", "@/proj/x.dat"},
         {"", "@/proj/scene.dat", ""},
         {"*Current File*", "@/proj/scene.dat", "*Current File*"},
+        // ".." leads out of the real folder, whatever the texts say.
+        {"@/shared/tex.png", "@/./proj/../proj/scene.dat", "../shared/tex.png"},
+        {"@/shared/tex.png", "@/arms/new.dat", "../../shared/tex.png"},
+        {"@/link/tex.png", "@/shared/scene.dat", "./tex.png"},
+        // Another machine may link to another folder.
+        {"@/proj/arms/arm.dat", "@/proj/scene.dat", "arms/arm.dat"},
+        {"@/link/tex.png", "@/proj/scene.dat", "../link/tex.png"},
     };
     RecordedLog log;
     for (Case const& c : cases) {
