@@ -18,8 +18,8 @@
 
 namespace QvPersistence {
 
-/// The bytes that an element takes in a file at least. Some archives keep numbers in 4 bytes; objects made of numbers
-/// may be stored as the number of an equal one.
+/// The bytes that an element takes in a file at least: for classes that do not say more one, which may be a flag. Some
+/// archives keep numbers in 4 bytes.
 template <class T>
 constexpr std::size_t leastStoredSize()
 {
@@ -30,7 +30,7 @@ constexpr std::size_t leastStoredSize()
     } else if constexpr (std::is_same_v<T, std::string>) {
         return sizeof(unsigned long);
     } else {
-        return std::is_trivially_copyable_v<T> ? 4 : 1;
+        return 1;
     }
 }
 

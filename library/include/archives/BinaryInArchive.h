@@ -41,8 +41,8 @@ public:
         unsigned int archiveVersion);
     ~BinaryInArchive() override;
 
-    /// Throws when the stream cannot hold that many elements of at least this many bytes each. To be asked before
-    /// memory is taken for a number that was read.
+    /// Throws when the stream cannot hold that many elements of at least this many bytes each, unless they are few. To
+    /// be asked before memory is taken for a number that was read.
     void checkCount(unsigned long count, std::size_t leastStoredSize) const;
 
     /// What the elements that are still to come need at least, of all arrays that are being read.
@@ -62,6 +62,7 @@ public:
         }
     }
 
+    void load_override(boostQv::serialization::nvp<boostQv::serialization::collection_size_type> const& item);
     void load_override(boostQv::archive::version_type& version);
     void load_override(boostQv::archive::class_id_type& id);
     void load_override(boostQv::archive::tracking_type& isTracked);

@@ -4,8 +4,10 @@
 #include "Qv/QvSmartPtr.h"
 
 #include <functional>
+#include <memory>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 namespace QvSim {
 class QvObject;
@@ -48,6 +50,15 @@ public:
     /// The file names in the body and what they are on the other side, see serializeFilename().
     std::unordered_map<std::string, std::string>& getConvertedFilenames() { return m_convertedFilenames; }
 
+    /// A copy that lives as long as the archive, see serializeCopy().
+    template <class T>
+    T const& keep(T const& value)
+    {
+        auto const copy = std::make_shared<T const>(value);
+        m_kept.push_back(copy);
+        return *copy;
+    }
+
     unsigned int getFlags() const { return m_flags; }
 
     /// The object whose data is read or written, or null. Not owned.
@@ -70,6 +81,7 @@ private:
     // The null entry at the bottom stands for "no file".
     Qv::QvArray<Qv::QvSmartPtr<QvFile>> m_fileStack;
     std::unordered_map<std::string, std::string> m_convertedFilenames;
+    std::vector<std::shared_ptr<void const>> m_kept;
 };
 
 } // namespace QvPersistence

@@ -25,8 +25,8 @@ public:
     XmlInArchive(std::istream& stream, unsigned int flags, unsigned int boostFlags);
     ~XmlInArchive() override;
 
-    /// Throws when the stream cannot hold that many elements. To be asked before memory is taken for a number that was
-    /// read.
+    /// Throws when the stream cannot hold that many elements, unless they are few. To be asked before memory is taken
+    /// for a number that was read.
     void checkCount(unsigned long count, std::size_t leastStoredSize) const;
 
     /// What the elements that are still to come need at least, of all arrays that are being read.
@@ -53,6 +53,8 @@ public:
         }
         load_end(item.name());
     }
+
+    void load_override(boostQv::serialization::nvp<boostQv::serialization::collection_size_type> const& item);
 
     template <class T>
     void load(T& value)

@@ -9,6 +9,7 @@
 
 #include <boost/archive/detail/common_iarchive.hpp>
 #include <boost/serialization/collection_size_type.hpp>
+#include <boost/serialization/detail/stack_constructor.hpp>
 #include <boost/serialization/item_version_type.hpp>
 #include <boost/serialization/nvp.hpp>
 #include <boost/serialization/shared_ptr.hpp>
@@ -21,6 +22,7 @@
 #include <string>
 #include <type_traits>
 #include <unordered_map>
+#include <utility>
 
 namespace QvPersistence {
 class JSONInArchiveInternalData;
@@ -82,6 +84,13 @@ public:
                 endArrayValueItem();
             }
             endArrayValue();
+        } else if constexpr (QvPersistence::isWrittenAsJsonArray<T>) {
+            // Older files have the library's form.
+            if (hasMember("count") || hasMember("elems")) {
+                archive::load(*this, value);
+            } else {
+                loadElements(value);
+            }
         } else {
             archive::load(*this, value);
         }
@@ -173,6 +182,37 @@ public:
     void delete_created_pointers();
 
 private:
+    template <class Array>
+    requires QvPersistence::isJsonFixedArray<Array>
+    void loadElements(Array& array)
+    {
+        unsigned int count = startArrayValue();
+        for (auto& element : array) {
+            if (count > 0) {
+                --count;
+                startArrayValueItem();
+                load_override(element);
+                endArrayValueItem();
+            }
+        }
+        endArrayValue();
+    }
+
+    template <class Collection>
+    void loadElements(Collection& collection)
+    {
+        collection.clear();
+        for (unsigned int count = startArrayValue(); count > 0; --count) {
+            startArrayValueItem();
+            serialization::detail::stack_construct<json_iarchive, typename Collection::value_type> element(*this, 0);
+            load_override(element.reference());
+            auto const place = collection.insert(collection.end(), std::move(element.reference()));
+            reset_object_address(&*place, element.address());
+            endArrayValueItem();
+        }
+        endArrayValue();
+    }
+
     bool isReadingObjects() const { return m_isTracking && !m_isInFieldValue; }
 
     /// Without a name the open value is the record of the field.

@@ -55,7 +55,8 @@ public:
     template <class T>
     void save_override(T& value)
     {
-        if constexpr (QvPersistence::isJsonArray<std::remove_const_t<T>>) {
+        using Value = std::remove_const_t<T>;
+        if constexpr (QvPersistence::isWrittenAsJsonArray<Value>) {
             startArrayValue();
             for (auto const& element : value) {
                 startArrayValueItem();

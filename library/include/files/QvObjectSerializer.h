@@ -57,7 +57,9 @@ public:
     /// The definitions of other files that the loaded object needed. Nobody else may be holding them.
     ExtensionData::Definitions getReferencedDefinitions() const;
 
-    // The flags are those of QvFile: 0 writes the binary form, and reads every form.
+    // The flags are those of QvFile: 0 writes the binary form, and reads every form. JSON holds values without their
+    // types: where no plug-in declares the field, an array of three numbers comes back as a vector. The private data of
+    // plug-ins have no form there.
 
     bool load(std::string const& fileName, int flags);
     /// Reads the object in any case. The name is that to which file names inside are relative.

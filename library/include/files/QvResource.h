@@ -7,6 +7,8 @@
 namespace QvSim {
 
 /// A named bundle of field values that content looks up while it runs. A plain value; the groups hold copies.
+///
+/// Resource files are JSON, which holds values without their types: an array of three numbers comes back as a vector.
 class QvResource
 {
 public:

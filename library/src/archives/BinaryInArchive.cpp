@@ -5,6 +5,7 @@
 #include "LoadObjects.h"
 #include "NumbersIn.h"
 #include "QvPlatform/Log.h"
+#include "StoredCounts.h"
 #include "archives/ArchiveSignatures.h"
 #include "archives/Storable.h"
 
@@ -178,8 +179,19 @@ void BinaryInArchive::loadTypeSizes()
 
 void BinaryInArchive::checkCount(unsigned long count, std::size_t leastStoredSize) const
 {
-    if (m_announcedBytes > m_bytesLeft || count > (m_bytesLeft - m_announcedBytes) / leastStoredSize) {
+    if (count > kFewElements &&
+        (m_announcedBytes > m_bytesLeft || count > (m_bytesLeft - m_announcedBytes) / leastStoredSize)) {
         refuse(archive_exception::input_stream_error);
+    }
+}
+
+void BinaryInArchive::load_override(boost::serialization::nvp<boost::serialization::collection_size_type> const& item)
+{
+    if (isBucketCount(item.name())) {
+        unsigned long stored;
+        load(stored);
+    } else {
+        load(item.value());
     }
 }
 

@@ -4,6 +4,7 @@
 #include "Qv/QvString.h"
 #include "archives/IsStored.h"
 #include "archives/PathUtilities.h"
+#include "archives/SerializeCopy.h"
 #include "archives/Storable.h"
 #include "objects/ContentRegistryLock.h"
 
@@ -56,11 +57,12 @@ template <class Archive>
 void QvContentID::serialize(Archive& archive, unsigned int version)
 {
     if constexpr (Archive::is_saving::value) {
-        archive& make_nvp("Ancestry", m_ancestors);
-        archive& make_nvp("ContentID", m_identifier);
+        // References write a copy of their id.
+        QvPersistence::serializeCopy(archive, "Ancestry", m_ancestors);
+        QvPersistence::serializeCopy(archive, "ContentID", m_identifier);
         bool const isInCurrentFile = !m_fileName.empty() && m_fileName == archive.getCurrentPath();
         Qv::QvString<512> file(isInCurrentFile ? getCurrentFileTag() : m_fileName);
-        archive& make_nvp("ReferencedFile", file);
+        QvPersistence::serializeCopy(archive, "ReferencedFile", file);
     } else {
         if (version <= kLastPlainVersion) {
             std::string text;

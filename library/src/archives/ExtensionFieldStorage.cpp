@@ -121,7 +121,7 @@ void serializeFieldValue(Archive& archive, std::string const& name, Field<QvSim:
     QvPersistence::QvFile* const file = archive.getCurrentFile();
     if constexpr (Archive::is_saving::value) {
         Qv::QvBaseReference const place(field.getValue(), file, true);
-        archive& make_nvp(name.c_str(), place);
+        QvPersistence::serializeCopy(archive, name.c_str(), place);
     } else {
         if (!QvPersistence::isStored(archive, name.c_str())) {
             return;

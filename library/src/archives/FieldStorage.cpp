@@ -149,7 +149,7 @@ void Container::serialize(Archive& archive, unsigned int)
                 children.push_back(child);
             }
         }
-        archive& make_nvp("Children", children);
+        QvPersistence::serializeCopy(archive, "Children", children);
     } else {
         QvPersistence::LoadedPointers<FieldBase> loaded(archive);
         archive& make_nvp("Children", loaded.pointers);

@@ -5,6 +5,7 @@
 #include "QvData/Vector.inl"
 #include "archives/FieldStorage.h"
 #include "archives/LoadedPointers.h"
+#include "archives/SerializeCopy.h"
 #include "archives/Storable.h"
 #include "archives/WhenLoaded.h"
 
@@ -160,9 +161,9 @@ void Vector<T>::serialize(Archive& archive, unsigned int)
     }
 }
 
-/// A copy of a value. Copies follow one another at the same address, where archives would take them for one object.
+/// The value that a field has now.
 template <class Archive, class T>
-void serializeCopy(Archive& archive, char const* name, T& value)
+void serializeCurrentValue(Archive& archive, char const* name, T& value)
 {
     constexpr bool isNumbersOnRequest =
         std::is_same_v<T, QvMath::Matrix44T<double>> || std::is_same_v<T, QvMath::QuaternionT<double>>;
@@ -176,7 +177,7 @@ void serializeCopy(Archive& archive, char const* name, T& value)
                   std::is_same_v<T, QvMath::Vector3T<double>>) {
         serializeUntracked(archive, name, value);
     } else {
-        archive& make_nvp(name, value);
+        QvPersistence::serializeCopy(archive, name, value);
     }
 }
 
@@ -184,7 +185,7 @@ template <class Archive, class T>
 void serializeFieldValue(Archive& archive, std::string const& name, Field<T>& field)
 {
     T value = Archive::is_saving::value ? T(field.getValue()) : ValueTraits<T>::defaultValue();
-    serializeCopy(archive, name.c_str(), value);
+    serializeCurrentValue(archive, name.c_str(), value);
     if constexpr (Archive::is_loading::value) {
         field.setValue(value);
     }

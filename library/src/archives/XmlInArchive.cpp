@@ -1,6 +1,7 @@
 #include "archives/XmlInArchive.h"
 
 #include "LoadObjects.h"
+#include "StoredCounts.h"
 
 #include <boost/archive/impl/archive_serializer_map.ipp>
 #include <boost/archive/impl/basic_xml_iarchive.ipp>
@@ -69,6 +70,9 @@ XmlInArchive::~XmlInArchive()
 
 void XmlInArchive::checkCount(unsigned long count, std::size_t leastStoredSize) const
 {
+    if (count <= kFewElements) {
+        return;
+    }
     // Text that says less than its elements' names cannot be told from text that lies.
     std::size_t const leastSize = std::max(leastStoredSize, kShortestElement);
     std::streamoff const here = m_end < 0 ? m_end : std::streamoff(is.tellg());
@@ -79,6 +83,18 @@ void XmlInArchive::checkCount(unsigned long count, std::size_t leastStoredSize) 
     if (m_announcedBytes > left || count > (left - m_announcedBytes) / leastSize) {
         refuse(archive_exception::input_stream_error);
     }
+}
+
+void XmlInArchive::load_override(boost::serialization::nvp<boost::serialization::collection_size_type> const& item)
+{
+    load_start(item.name());
+    if (isBucketCount(item.name())) {
+        unsigned long stored;
+        load(stored);
+    } else {
+        load(item.value());
+    }
+    load_end(item.name());
 }
 
 void XmlInArchive::load_start(char const* name)

@@ -171,7 +171,7 @@ TEST(BinaryArchiveTest, ArraysInsideOthersLeaveThemTheirBytes)
 {
     using Array = Qv::QvArray<int>;
     Qv::QvArray<Array> arrays;
-    arrays.resize(100, Array{7});
+    arrays.resize(10000, Array{7});
     std::string bytes = write(0, arrays);
     std::string const sizeOfFirst = number(1, 8) + number(7, 4);
     std::size_t const position = bytes.find(sizeOfFirst);

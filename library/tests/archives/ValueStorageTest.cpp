@@ -1,11 +1,21 @@
 #include "archives/ValueStorage.h"
 
+#include "QvData/Container.h"
+#include "QvData/Field.h"
 #include "RecordedLog.h"
 #include "StoredForms.h"
 #include "TemporaryFolder.h"
+#include "archives/ContentIDStorage.h"
 
 #include <boost/archive/binary_iarchive.hpp>
 #include <boost/archive/binary_oarchive.hpp>
+#include <boost/serialization/array.hpp>
+#include <boost/serialization/deque.hpp>
+#include <boost/serialization/list.hpp>
+#include <boost/serialization/map.hpp>
+#include <boost/serialization/set.hpp>
+#include <boost/serialization/unordered_map.hpp>
+#include <boost/serialization/unordered_set.hpp>
 #include <boost/serialization/vector.hpp>
 #include <gmock/gmock.h>
 
@@ -39,6 +49,52 @@ class Part : public Qv::QvBase
 {
 public:
     char const* getClassName() const override { return "Part"; }
+};
+
+/// Takes one byte in a file, or none.
+template <bool kHasValue>
+struct Cell
+{
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int)
+    {
+        if (kHasValue) {
+            archive& make_nvp("value", value);
+        }
+    }
+
+    bool operator==(Cell const&) const = default;
+
+    bool value = false;
+};
+
+/// While it lives, some code in the process can save objects of the class through pointers.
+template <class T>
+class SavedThroughPointers
+{
+public:
+    SavedThroughPointers() { set(true); }
+
+    ~SavedThroughPointers() { set(false); }
+
+private:
+    template <class Archive>
+    static void setIn(bool isSaved)
+    {
+        using namespace boost::archive::detail;
+        using boost::serialization::singleton;
+        // It is only asked whether there is one.
+        using Any = pointer_oserializer<Archive, QvData::Container>;
+        singleton<oserializer<Archive, T>>::get_mutable_instance().set_bpos(
+            isSaved ? &singleton<Any>::get_mutable_instance() : nullptr);
+    }
+
+    static void set(bool isSaved)
+    {
+        setIn<QvPersistence::BinaryOutArchive>(isSaved);
+        setIn<QvPersistence::XmlOutArchive>(isSaved);
+        setIn<boost::archive::json_oarchive>(isSaved);
+    }
 };
 
 template <class T>
@@ -137,6 +193,61 @@ TEST(ValueStorage, EveryValueComesBack)
     // A plug-in's class may keep its numbers in a plain vector.
     std::vector<double> const numbers{1.5, -2};
     EXPECT_THAT(storeAndRead(numbers, {3.0}), Each(numbers));
+}
+
+TEST(ValueStorage, EveryContainerComesBackFromTheEndOfAFile)
+{
+    auto const comesBack = [](auto const& value) { EXPECT_THAT(storeAndRead(value, {}), Each(value)); };
+    comesBack(std::array<double, 3>{1, 2, 3});
+    comesBack(std::list<int>{1, 2, 3});
+    comesBack(std::deque<Cell<true>>{{true}, {}});
+    comesBack(std::set<int>{1, 2});
+    comesBack(std::map<std::string, int>{{"a", 1}, {"b", 2}});
+    comesBack(std::unordered_map<int, std::string>{{1, "a"}, {2, "b"}});
+    // Far more buckets than bytes.
+    std::unordered_set<short> roomy{1, 2};
+    roomy.reserve(10000);
+    comesBack(roomy);
+    comesBack(std::vector<Cell<true>>(10000));
+    comesBack(std::vector<Cell<false>>(100));
+}
+
+/// Archives find such objects by their addresses. Copies of values follow one another on the stack.
+TEST(ValueStorage, CopiesAreWrittenWholeWhateverPluginsSave)
+{
+    SavedThroughPointers<Qv::QvString<512>> const names;
+    SavedThroughPointers<Qv::QvColor> const colors;
+    SavedThroughPointers<QvSim::QvContentID::Identifier> const identifiers;
+    Qv::QvColor const red(1, 0, 0);
+    Qv::QvColor const blue(0, 0, 1);
+    std::vector<QvSim::QvContentReference> references;
+    for (char const* file : {"/a", "/b"}) {
+        QvSim::QvContentID id = QvSim::QvContentID::createUnique();
+        id.setFile(file);
+        references.emplace_back(id);
+    }
+    throughFiles(
+        [&](auto& archive) {
+            for (Qv::QvColor const& color : {red, blue}) {
+                QvData::Field<Qv::QvColor> field("color", color, nullptr);
+                serializeFieldValue(archive, color == red ? "red" : "blue", field);
+            }
+            archive << make_nvp("references", references);
+        },
+        [&](auto& archive) {
+            QvData::Field<Qv::QvColor> field("color", nullptr);
+            for (Qv::QvColor const& color : {red, blue}) {
+                serializeFieldValue(archive, color == red ? "red" : "blue", field);
+                EXPECT_EQ(field.getValue(), color);
+            }
+            std::vector<QvSim::QvContentReference> read;
+            archive >> make_nvp("references", read);
+            ASSERT_EQ(read.size(), references.size());
+            for (std::size_t i = 0; i < read.size(); ++i) {
+                EXPECT_EQ(read[i].getContentID(), references[i].getContentID());
+                EXPECT_EQ(read[i].getContentID().getFile(), references[i].getContentID().getFile());
+            }
+        });
 }
 
 TEST(ValueStorage, LongTextsAreCut)

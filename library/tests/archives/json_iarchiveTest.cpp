@@ -3,6 +3,7 @@
 #include "JsonText.h"
 #include "Toys.h"
 
+#include <boost/serialization/list.hpp>
 #include <gmock/gmock.h>
 
 #include <limits>
@@ -96,6 +97,8 @@ TEST(json_iarchive, WalksArraysAndObjects)
     EXPECT_THAT(read(R"({"v": [4, 5]})", std::vector<int>{1, 2, 3}), ElementsAre(4, 5));
     EXPECT_THAT(read(R"({"v": {"b": 5, "a": 4}})", std::vector<int>()), ElementsAre(4, 5));
     EXPECT_THAT(read(R"({"v": 3})", std::vector<int>{1}), ElementsAre());
+    // The former form, which kept one element at most.
+    EXPECT_THAT(read(R"({"v": {"count": 1, "item": 4, "item_version": 0}})", std::list<int>{1, 2}), ElementsAre(4));
     // A count without elements, which containers of the standard library would take memory for.
     EXPECT_THROW(
         read(R"({"v": 4000000000})", boost::serialization::collection_size_type()), boost::archive::archive_exception);

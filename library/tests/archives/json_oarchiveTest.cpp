@@ -3,6 +3,7 @@
 #include "JsonText.h"
 #include "Toys.h"
 
+#include <boost/serialization/map.hpp>
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -43,6 +44,8 @@ TEST(json_oarchive, ValuesAreWrittenAsPeopleWouldWriteThem)
         R"({"v":[1.0,2.0,3.0,4.0,5.0,6.0,7.0,8.0,9.0,10.0,11.0,12.0,13.0,14.0,15.0,16.0]})");
     EXPECT_EQ(member(std::vector<int>{1, 2, 3}), R"({"v":[1,2,3]})");
     EXPECT_EQ(member(Qv::QvArray<std::string>()), R"({"v":[]})");
+    EXPECT_EQ(member(std::map<int, bool>{{1, true}, {2, false}}),
+        R"({"v":[{"first":1,"second":true},{"first":2,"second":false}]})");
     // Nobody could read it back.
     EXPECT_THROW(member(4294967295l), std::runtime_error);
 }
