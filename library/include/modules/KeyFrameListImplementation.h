@@ -84,6 +84,7 @@ private:
     /// What the paths of the key frame start from now; empty when its content is nowhere.
     std::string findContentRoot(IndexItem const& item) const;
     bool saveState(IndexItem const& item) const;
+    void saveMissingStates() const;
     void removeStateFiles() const;
     template <class Remove>
     bool saveIndexWithout(Remove const& removeStates) const;

@@ -130,6 +130,9 @@ KeyFrameListImplementation::eErrorCode KeyFrameListImplementation::save(KeyFrame
     }
     bool isStored = !m_persisted || saveState(item);
     m_items.push_back(std::move(item));
+    if (m_persisted && isStored) {
+        saveMissingStates();
+    }
     isStored = _saveIndex() && isStored;
     return isStored ? KeyFrameManager::kNoError : KeyFrameManager::kInvalidListFolder;
 }
@@ -252,6 +255,16 @@ bool KeyFrameListImplementation::saveState(IndexItem const& item) const
 {
     return _pathValid() && QvSim::QvSimulationStateSerializer(item.state.get())
                                .save(getStateFile(item.keyFrame).toNativePath(), 0, item.contentRoot);
+}
+
+/// The disk may have been full when they came. The index names them as soon as there is room for it.
+void KeyFrameListImplementation::saveMissingStates() const
+{
+    for (IndexItem const& item : m_items) {
+        if (item.state && !getStateFile(item.keyFrame).exists()) {
+            saveState(item);
+        }
+    }
 }
 
 void KeyFrameListImplementation::removeStateFiles() const

@@ -368,6 +368,18 @@ TEST_F(KeyFrameModuleTest, makesRoomOnAFullDisk)
     EXPECT_EQ(folderOf("lessons").files().size(), 1u);
 }
 
+TEST_F(KeyFrameModuleTest, writesStatesAsSoonAsThereIsRoom)
+{
+    Qv::QvSmartPtr<Diary> const diary(new Diary);
+    KeyFrameList& list = open("lessons", true, diary);
+    std::string const name = list.saveKeyFrame().toString();
+    QvPlatform::Filesystem::create(folderOf("lessons").directory(name + ".temp"));
+    EXPECT_THAT(nextEntries(*diary), ElementsAre("saved 6"));
+    EXPECT_FALSE(folderOf("lessons").file(name).exists());
+    save(list, *diary);
+    EXPECT_TRUE(folderOf("lessons").file(name).exists());
+}
+
 TEST_F(KeyFrameModuleTest, saysWhyItRefuses)
 {
     Qv::QvSmartPtr<Diary> const diary(new Diary);
