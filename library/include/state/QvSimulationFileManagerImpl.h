@@ -149,6 +149,7 @@ private:
     struct RunningLoad;
     /// Of a pool, as another process or a key frame has it.
     struct PoolStatuses;
+    struct ActiveStatuses;
     using PooledInstances = std::map<InstanceKey, ObjectHandle> LoadedObjectsPool::*;
 
     /// A call to a hook of every listener, and what is said of one that throws.
@@ -245,6 +246,8 @@ private:
     void addToPool(QvPlatform::File const& file, ObjectHandle const& instance);
     bool isPooled(QvPlatform::File const& file, InstanceKey const& key, PooledInstances instances) const;
     void moveInPool(QvPlatform::File const& file, InstanceKey const& key, PooledInstances from, PooledInstances to);
+    void takeKeys(QvPlatform::File const& file, std::vector<InstanceKey> const& keys);
+    void changeKey(QvPlatform::File const& file, InstanceKey const& former, InstanceKey const& key);
     std::vector<InstanceKey> getUnusedInstances(QvPlatform::File const& file, unsigned long count) const;
     void removeInstances(LoadedObjectsPool const& pool);
 
@@ -253,8 +256,11 @@ private:
     void _serializeActiveStatuses(std::ostream& stream);
     void writePools(EventData& data) const;
     void writeLoadedObjects(EventData& data) const;
+    void writeDefinitions(EventData& data) const;
     void _deserializeActiveStatuses(std::istream& stream);
-    void applyActiveStatuses(std::string const& block);
+    static ActiveStatuses readActiveStatuses(std::string const& block);
+    void applyActiveStatuses(ActiveStatuses const& statuses);
+    void findMovedPools(std::vector<PoolStatuses>& pools) const;
     void applyPools(std::vector<PoolStatuses> const& pools);
     bool hasPool(QvPlatform::File const& file);
     void applyLoadedObjects(std::vector<std::pair<InstanceKey, bool>> const& objects);

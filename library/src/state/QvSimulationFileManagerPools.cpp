@@ -42,6 +42,16 @@ EventData makePreLoadPayload(QvPlatform::File const& file, std::vector<QvContent
     return data;
 }
 
+EventData makeUnloadPayload(QvPlatform::File const& file, unsigned long count, std::vector<InstanceKey> const& keys)
+{
+    EventData data;
+    data << file.toUniversalPath() << static_cast<std::uint64_t>(count);
+    for (auto const& [first, second] : keys) {
+        data << first << second;
+    }
+    return data;
+}
+
 } // namespace
 
 // Requests of this process
@@ -85,12 +95,8 @@ unsigned long QvSimulationFileManagerImpl::unloadPreLoadedObjects(std::string co
     _unloadPreLoadedObjects(file, keys);
     if (!keys.empty()) {
         // Which ones the others would choose depends on what they know of the instances in use.
-        EventData data;
-        data << file.toUniversalPath() << static_cast<std::uint64_t>(count);
-        for (auto const& [first, second] : keys) {
-            data << first << second;
-        }
-        EventManagerInternal::sendEventRemotely(FileManager::kUnloadPreLoadedObjects, data);
+        EventManagerInternal::sendEventRemotely(
+            FileManager::kUnloadPreLoadedObjects, makeUnloadPayload(file, count, keys));
     }
     if (keys.size() != count) {
         Qv::LogWarn("QvSimulationFileManager: Cannot unload %d pre-loaded objects from file '%s'. Only %d were "
@@ -312,6 +318,53 @@ void QvSimulationFileManagerImpl::moveInPool(
         (pool->second.*to).insert((pool->second.*from).extract(key));
         pool->second.requested.erase(key);
     }
+}
+
+/// Each process gives the instances that it makes first ids of its own. Key frames know them by the ids that they had
+/// when these were saved: instances that nobody uses take those that are missing.
+void QvSimulationFileManagerImpl::takeKeys(QvPlatform::File const& file, std::vector<InstanceKey> const& keys)
+{
+    auto const pool = m_pools.find(file);
+    if (pool == m_pools.end()) {
+        return;
+    }
+    // Whoever hears of an id may change the pools.
+    std::map<InstanceKey, ObjectHandle> others = pool->second.inactive;
+    for (InstanceKey const& key : keys) {
+        others.erase(key);
+    }
+    std::vector<InstanceKey> formerKeys;
+    std::vector<QvContentID> ids;
+    for (InstanceKey const& key : keys) {
+        QvContentID const id = QvContentID::createFromWords(key.first, key.second);
+        if (!others.empty() && !id.isNull() && !QvContentRegistry::isRegistered(id)) {
+            formerKeys.push_back(others.extract(others.begin()).key());
+            changeKey(file, formerKeys.back(), key);
+            ids.push_back(id);
+        }
+    }
+    if (!ids.empty()) {
+        EventManagerInternal::sendEventRemotely(FileManager::kPreLoadObjects, makePreLoadPayload(file, ids));
+        EventManagerInternal::sendEventRemotely(
+            FileManager::kUnloadPreLoadedObjects, makeUnloadPayload(file, formerKeys.size(), formerKeys));
+    }
+}
+
+/// The instance and what is in it get the ids that follow from the key.
+void QvSimulationFileManagerImpl::changeKey(
+    QvPlatform::File const& file, InstanceKey const& former, InstanceKey const& key)
+{
+    if (!isPooled(file, former, &LoadedObjectsPool::inactive)) {
+        return;
+    }
+    ++m_stateVersion;
+    LoadedObjectsPool& pool = m_pools.at(file);
+    auto entry = pool.inactive.extract(former);
+    ObjectHandle const instance = entry.mapped();
+    entry.key() = key;
+    pool.inactive.insert(std::move(entry));
+    pool.requested.erase(former);
+    instance.getExtension()->_setContentID(QvContentID::createFromWords(key.first, key.second));
 }
 
 bool QvSimulationFileManagerImpl::_deactivateObjectFromPool(QvPlatform::File const& file, InstanceKey const& key)

@@ -67,6 +67,21 @@ std::string toText(bool value)
 
 // Key frames and slaves
 
+struct QvSimulationFileManagerImpl::PoolStatuses
+{
+    QvPlatform::File file;
+    std::vector<std::pair<InstanceKey, std::string>> active;
+    std::vector<InstanceKey> inactive;
+    /// Null in what former versions have written.
+    InstanceKey definition;
+};
+
+struct QvSimulationFileManagerImpl::ActiveStatuses
+{
+    std::vector<PoolStatuses> pools;
+    std::vector<std::pair<InstanceKey, bool>> objects;
+};
+
 void QvSimulationFileManagerImpl::onStateSave(std::ostream& stream)
 {
     _serializeActiveStatuses(stream);
@@ -89,7 +104,7 @@ void QvSimulationFileManagerImpl::receiveSlaveData(std::istream& stream)
     readBlock(stream, m_incomingStatuses);
     if (m_incomingStatuses != m_receivedStatuses || m_receivedVersion != m_stateVersion) {
         m_receivedStatuses.swap(m_incomingStatuses);
-        applyActiveStatuses(m_receivedStatuses);
+        applyActiveStatuses(readActiveStatuses(m_receivedStatuses));
         m_receivedVersion = m_stateVersion;
     }
 }
@@ -123,6 +138,7 @@ void QvSimulationFileManagerImpl::_serializeActiveStatuses(std::ostream& stream)
         objectsSection.addValue("Objects Count", static_cast<double>(m_loadedObjects.size()));
         if (isOutdated) {
             writeLoadedObjects(m_activeStatuses);
+            writeDefinitions(m_activeStatuses);
         }
     }
     m_activeStatusesVersion = m_stateVersion;
@@ -159,45 +175,83 @@ void QvSimulationFileManagerImpl::writeLoadedObjects(EventData& data) const
     }
 }
 
+/// Of the pools, in their order. Former versions do not read so far.
+void QvSimulationFileManagerImpl::writeDefinitions(EventData& data) const
+{
+    for (auto const& [file, pool] : m_pools) {
+        InstanceKey const key =
+            pool.definition ? pool.definition.getExtension()->getContentID().getRawIDAsWords() : InstanceKey();
+        data << key.first << key.second;
+    }
+}
+
 void QvSimulationFileManagerImpl::_deserializeActiveStatuses(std::istream& stream)
 {
     std::string block;
     readBlock(stream, block);
-    applyActiveStatuses(block);
+    ActiveStatuses statuses = readActiveStatuses(block);
+    findMovedPools(statuses.pools);
+    for (PoolStatuses const& pool : statuses.pools) {
+        std::vector<InstanceKey> keys;
+        for (auto const& [key, name] : pool.active) {
+            keys.push_back(key);
+        }
+        keys.insert(keys.end(), pool.inactive.begin(), pool.inactive.end());
+        takeKeys(pool.file, keys);
+    }
+    applyActiveStatuses(statuses);
 }
 
-struct QvSimulationFileManagerImpl::PoolStatuses
-{
-    QvPlatform::File file;
-    std::vector<std::pair<InstanceKey, std::string>> active;
-    std::vector<InstanceKey> inactive;
-};
-
-void QvSimulationFileManagerImpl::applyActiveStatuses(std::string const& block)
+QvSimulationFileManagerImpl::ActiveStatuses QvSimulationFileManagerImpl::readActiveStatuses(std::string const& block)
 {
     ByteReader reader(block.data(), block.size());
-    std::vector<PoolStatuses> pools;
+    ActiveStatuses statuses;
     readList(reader, [&] {
-        PoolStatuses pool{QvPlatform::File(readText(reader)), {}, {}};
+        PoolStatuses pool{QvPlatform::File(readText(reader)), {}, {}, {}};
         readList(reader, [&] {
             InstanceKey const key = readKey(reader);
             pool.active.emplace_back(key, readText(reader));
         });
         readList(reader, [&] { pool.inactive.push_back(readKey(reader)); });
         if (!reader.hasFailed()) {
-            pools.push_back(std::move(pool));
+            statuses.pools.push_back(std::move(pool));
         }
     });
-    applyPools(pools);
-    std::vector<std::pair<InstanceKey, bool>> objects;
     readList(reader, [&] {
         InstanceKey const key = readKey(reader);
         bool const isActive = reader.get<std::uint8_t>() != 0;
         if (!reader.hasFailed()) {
-            objects.emplace_back(key, isActive);
+            statuses.objects.emplace_back(key, isActive);
         }
     });
-    applyLoadedObjects(objects);
+    for (PoolStatuses& pool : statuses.pools) {
+        pool.definition = readKey(reader);
+    }
+    return statuses;
+}
+
+void QvSimulationFileManagerImpl::applyActiveStatuses(ActiveStatuses const& statuses)
+{
+    applyPools(statuses.pools);
+    applyLoadedObjects(statuses.objects);
+}
+
+/// The project may lie in another folder than when its key frame was saved: then the definition tells the file.
+void QvSimulationFileManagerImpl::findMovedPools(std::vector<PoolStatuses>& pools) const
+{
+    for (auto const& [file, pool] : m_pools) {
+        auto const hasFile = [&file = file](PoolStatuses const& stored) { return stored.file == file; };
+        if (!pool.definition || std::ranges::any_of(pools, hasFile)) {
+            continue;
+        }
+        InstanceKey const definition = pool.definition.getExtension()->getContentID().getRawIDAsWords();
+        auto const moved = std::ranges::find_if(pools, [&](PoolStatuses const& stored) {
+            return stored.definition == definition && !m_pools.contains(stored.file);
+        });
+        if (moved != pools.end()) {
+            moved->file = file;
+        }
+    }
 }
 
 /// All that have to go or have the wrong name go first: then each name is free for the one that had it.

@@ -10,10 +10,12 @@
 #include "application/ApplicationObject.h"
 #include "application/QvSimulatorModule.h"
 #include "events/QvRuntimeError.h"
+#include "objects/QvContentRegistry.h"
 #include "state/GlobalInfoContainer.h"
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <functional>
 #include <set>
 #include <sstream>
@@ -323,6 +325,31 @@ TEST_F(FileManagerTest, PooledObjectsComeAndGoWithoutLoading)
     manager().activate(m_files.truck, "Crane", Matrix::kIdentity);
     manager().clearPreLoadedObjects();
     EXPECT_EQ(m_application->getExtensionCount(), 0u);
+}
+
+/// Whose project has moved since.
+TEST_F(FileManagerTest, PooledObjectsTakeTheIdsThatTheyHadInAnotherProcess)
+{
+    manager().preLoadObjects(m_files.truck, 2);
+    auto const getID = [](Manager::ObjectHandle const& instance) { return instance.getExtension()->getContentID(); };
+    QvContentID const id = getID(manager().activate(m_files.truck, "Crane", Matrix::kIdentity));
+    std::string const state = getState();
+    manager().clearPreLoadedObjects();
+
+    std::string const moved = m_files.path("moved");
+    std::filesystem::rename(m_files.truck, moved);
+    manager().preLoadObjects(moved, 2);
+    restoreState(state);
+    EXPECT_EQ(m_watcher->getOffered(), Names{"Crane"});
+    EXPECT_TRUE(QvContentRegistry::isRegistered(id));
+
+    // Those in use keep theirs.
+    manager().clearPreLoadedObjects();
+    manager().preLoadObjects(moved, 1);
+    manager().activate(moved, "Digger", Matrix::kIdentity);
+    restoreState(state);
+    EXPECT_EQ(m_watcher->getOffered(), Names{"Digger"});
+    EXPECT_FALSE(QvContentRegistry::isRegistered(id));
 }
 
 TEST_F(FileManagerTest, PooledObjectsThatHaveSwappedTheirNamesGetThemBack)
