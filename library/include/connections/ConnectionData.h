@@ -43,6 +43,7 @@ public:
 
     using QvData::Container::operator=;
     bool copyValue(QvData::FieldBase const& source) override;
+    bool initializeFrom(QvData::FieldBase const& source) override;
     void _notifyChanged(QvData::FieldBase const& source) const override;
     void _notifyPropertyChangedToParents(QvData::FieldBase const& source) const override;
 
@@ -111,6 +112,8 @@ private:
     {
         QvData::Field<QvSim::QvExtension*>& extension;
         QvData::Field<std::string>& path;
+        /// The name of the field with the versions of the extension: see storeVersions().
+        Qv::QvID const& versions;
         QvData::Reference<QvData::FieldBase> field;
         /// Follows the name and the place of the field.
         QvData::DelegateConnection fieldObserver;
@@ -144,6 +147,7 @@ private:
     template <class Write>
     bool write(Write const& write);
     bool setEnd(End& end, QvData::FieldBase* field, Writer& writer);
+    void storeVersions(End const& end);
     static void remember(End& end, QvData::FieldBase* field);
     void observeField(End& end);
     void waitForField(End& end);

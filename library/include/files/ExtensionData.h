@@ -45,6 +45,7 @@ public:
     };
 
     using Definitions = std::vector<Qv::QvSmartPtr<QvObject>>;
+    using Versions = std::map<std::string, std::int32_t>;
 
     // ExtensionData.cpp: capturing
 
@@ -115,6 +116,9 @@ private:
     void pullContentID();
     void pullFields();
     void pullVersion();
+    void addInterfaceVersions();
+    void takeInterfaceVersions();
+    Versions getPresentInterfaceVersions() const;
     void pullImplementationData();
     void pullChildren(QvObject const& object);
     /// For a copy, and everything below it, that stands for what a file holds.
@@ -160,7 +164,7 @@ private:
     /// The private data of the implementation.
     std::string m_internalData;
     std::int32_t m_loadedVersion = -1;
-    std::map<std::string, int> m_interfaceVersions;
+    Versions m_interfaceVersions;
     std::vector<std::unique_ptr<ExtensionData>> m_children;
     /// Empty for what this file holds itself.
     Qv::QvString<512> m_definitionFileName;

@@ -53,6 +53,9 @@ public:
     /// Once the extension has its fields: finds out what these were before the changes that it came with.
     void _findInitialValues();
 
+    /// Some of the recorded changes had no field when they were applied last, as after an update of a plug-in.
+    bool lacksFields() const { return m_lacksFields; }
+
     /// Null for damaged data.
     QvData::ContainerDiff const* _getAppliedInputs() const;
 
@@ -69,6 +72,7 @@ private:
 
     std::shared_ptr<Values> copyValues() const;
     void apply(QvSim::QvExtension& extension);
+    void tellMissingFields(bool lacksFields);
     bool _isConfigurationInDefinition() const;
     void _observedExtensionChanged(QvData::FieldBase const& field, bool referencedIsConfiguration);
 
@@ -80,6 +84,7 @@ private:
     QvData::DelegateConnection m_autoUpdateObserver;
     bool m_updatePending = false;
     bool m_isActive = false;
+    bool m_lacksFields = false;
     /// The changes are being applied or taken back.
     bool m_isChanging = false;
     /// An extension that has come back is another one: it does not have the changes.

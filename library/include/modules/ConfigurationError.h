@@ -22,6 +22,8 @@ class ConfigurationError
 public:
     /// What a configuration shows while it refers to extensions that are not there.
     static std::string const kInvalidReference;
+    /// What it shows after it has changed extensions that lack some of the fields.
+    static std::string const kMissingFields;
 
     ConfigurationError() = default;
     /// The extension and what it is in conflict with may be missing.

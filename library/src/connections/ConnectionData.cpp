@@ -12,6 +12,7 @@
 #include "objects/ExtensionTree.h"
 #include "objects/QvObject.h"
 #include "objects/QvVersioningRegistry.h"
+#include "objects/RecordedVersions.h"
 
 #include <memory>
 #include <utility>
@@ -52,6 +53,64 @@ public:
 private:
     DelegateConnection m_observer;
 };
+
+/// While it lives, the extension counts as stored with the versions, if the field holds any.
+class StoredVersions
+{
+public:
+    StoredVersions(QvExtension* extension, FieldBase const& text)
+        : m_extension(text.isValid() ? Qv::holdIfOwned(extension) : nullptr)
+    {
+        if (m_extension) {
+            m_former = {extension->getLoadedVersion(), extension->getInterfaceVersions()};
+            set(QvSim::RecordedVersions::fromText(text.toString()));
+        }
+    }
+
+    ~StoredVersions()
+    {
+        if (m_extension) {
+            set(m_former);
+        }
+    }
+
+    StoredVersions(StoredVersions const&) = delete;
+    StoredVersions& operator=(StoredVersions const&) = delete;
+
+private:
+    void set(QvSim::RecordedVersions const& versions)
+    {
+        m_extension->_setLoadedVersion(versions.implementation);
+        m_extension->_setInterfaceVersions(versions.interfaces);
+    }
+
+    /// Plug-ins are asked meanwhile.
+    Qv::QvSmartPtr<QvExtension> const m_extension;
+    QvSim::RecordedVersions m_former;
+};
+
+Qv::QvID const& sourceVersionsID()
+{
+    static auto const& id = *new Qv::QvID("Source Versions");
+    return id;
+}
+
+Qv::QvID const& sinkVersionsID()
+{
+    static auto const& id = *new Qv::QvID("Sink Versions");
+    return id;
+}
+
+/// Whether the scene's file holds nothing of the extension but the name of an object around it.
+bool isInOtherFile(QvExtension const& extension)
+{
+    for (QvSim::QvObject const* owner = extension.getOwner(); owner && owner->getOwner(); owner = owner->getOwner()) {
+        if (owner->getDefinition().isSet() || !owner->getDefinitionFileName().empty()) {
+            return true;
+        }
+    }
+    return false;
+}
 
 template <class Field, class Value>
 void setIfDifferent(Field& field, Value const& value)
@@ -103,8 +162,14 @@ public:
     template <class Field, class Value>
     bool write(Field& field, Value const& value)
     {
+        return run([&] { setIfDifferent(field, value); });
+    }
+
+    template <class Step>
+    bool run(Step const& step)
+    {
         if (goesOn()) {
-            m_steps.run([&] { setIfDifferent(field, value); });
+            m_steps.run(step);
         }
         return goesOn();
     }
@@ -125,8 +190,8 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
     , m_sinkExtension("Sink Extension", nullptr, this)
     , m_sinkField("Sink Field", std::string(), this)
     , m_error(new QvData::Field<int>("Error", kNoError, getInternal()->get()))
-    , m_source{m_sourceExtension, m_sourceField, {}, {}, {}}
-    , m_sink{m_sinkExtension, m_sinkField, {}, {}, {}}
+    , m_source{m_sourceExtension, m_sourceField, sourceVersionsID(), {}, {}, {}}
+    , m_sink{m_sinkExtension, m_sinkField, sinkVersionsID(), {}, {}, {}}
     , m_trackedOwner(getOwnerExtension())
     , m_mayHaveOldErrors(m_trackedOwner && m_trackedOwner.get()->getErrorCount() > 0)
 {
@@ -266,12 +331,37 @@ bool ConnectionData::setEnd(End& end, FieldBase* field, Writer& writer)
     if (end.extension.getValue() != extension) {
         end.waiter = nullptr;
     }
-    if (!writer.write(end.extension, extension) || !writer.write(end.path, path)) {
+    if (!writer.write(end.extension, extension) || !writer.write(end.path, path) ||
+        !writer.run([&] { storeVersions(end); })) {
         return false;
     }
     remember(end, target.get());
     observeField(end);
     return true;
+}
+
+/// The path is that of the present version of the plug-in. An extension that comes from another file than the record
+/// may be saved there with a later version, which has another field of that name: the record says which versions it
+/// means.
+void ConnectionData::storeVersions(End const& end)
+{
+    QvExtension* const extension = end.extension.getValue();
+    if (extension && !extension->hasImplementation()) {
+        return; // The path stays what it was.
+    }
+    if (!extension || !isInOtherFile(*extension)) {
+        removeField(end.versions);
+        return;
+    }
+    std::string const versions = QvSim::RecordedVersions::of(*extension).toText();
+    FieldBase& former = (*this)[end.versions];
+    if (former.isValid()) {
+        former.setValue(versions);
+        return;
+    }
+    auto* const field = new QvData::Field<std::string>(end.versions, versions, nullptr);
+    field->_setDeletable(true);
+    _addField(field);
 }
 
 /// Whoever heard of the field may have chosen another one meanwhile: that one is looked up.
@@ -452,6 +542,22 @@ bool ConnectionData::copyValue(FieldBase const& source)
     return isCopied;
 }
 
+bool ConnectionData::initializeFrom(FieldBase const& source)
+{
+    QvData::NotificationScope const scope(this, &source);
+    bool const isInitialized = Container::initializeFrom(source);
+    // New ends have lost the versions of the former ones.
+    for (End const* const end : {&m_source, &m_sink}) {
+        if (scope.goesOn() && source[end->versions].isValid()) {
+            removeField(end->versions);
+            if (scope.goesOn()) {
+                source[end->versions].clone(this);
+            }
+        }
+    }
+    return isInitialized && scope.goesOn();
+}
+
 void ConnectionData::updateOnce(Update& update)
 {
     bool const isConnected = _validateConnection();
@@ -540,12 +646,19 @@ void ConnectionData::enable(bool transfer)
 
 void ConnectionData::_onUpdateConnectionData(FieldBase const& changed)
 {
+    End* edited = nullptr;
     for (End* const end : {&m_source, &m_sink}) {
         if (&changed == &end->extension || &changed == &end->path) {
             refresh(*end);
+            edited = end;
         }
     }
-    _onUpdateConnection();
+    _edit([&] {
+        m_update->isOutdated = true;
+        if (edited) {
+            removeField(edited->versions);
+        }
+    });
 }
 
 void ConnectionData::_onUpdateConnectionProperty()
@@ -583,6 +696,8 @@ bool ConnectionData::restoreConnection()
         fields.second = candidates.second ? candidates.second : fields.second;
     };
     if (sourceExtension && sinkExtension) {
+        StoredVersions const sourceVersions(sourceExtension, (*this)[m_source.versions]);
+        StoredVersions const sinkVersions(sinkExtension, (*this)[m_sink.versions]);
         fields = {sourceExtension->findFieldFromPath(sourcePath), sinkExtension->findFieldFromPath(sinkPath)};
         if (!fields.first || !fields.second) {
             replace(

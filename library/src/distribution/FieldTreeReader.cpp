@@ -6,6 +6,7 @@
 #include "Qv/DepthGuard.h"
 #include "QvData/ContainerDiff.h"
 #include "QvData/ExtensionField.h"
+#include "QvData/FieldProducers.h"
 #include "QvData/FilenameField.h"
 #include "QvData/MaterialField.h"
 #include "QvData/NotificationScope.h"
@@ -22,6 +23,7 @@
 
 #include <algorithm>
 #include <array>
+#include <memory>
 
 namespace QvSim::QvSerializationUtils {
 
@@ -33,6 +35,21 @@ namespace {
 bool isSameKind(DataTypeEnum field, DataTypeEnum record)
 {
     return field == record || (Types::isExtensionPointer(field) && Types::isExtensionPointer(record));
+}
+
+bool isNumber(DataTypeEnum type)
+{
+    return type == Types::kIntegerType || type == Types::kUnsignedIntegerType || type == Types::kDoubleType ||
+           type == Types::kShortType || type == Types::kUnsignedShortType || type == Types::kBooleanType;
+}
+
+void readOtherNumber(FieldBase& field, DataTypeEnum type, FixedRecord const& record, ByteReader& bytes)
+{
+    std::unique_ptr<FieldBase> const stored(Types::produce(type, field.getID(), nullptr));
+    record.read(stored.get(), bytes);
+    if (!bytes.hasFailed()) {
+        field.copyValue(*stored);
+    }
 }
 
 /// The record leaves nothing behind of what the stored copy held before.
@@ -106,7 +123,12 @@ bool FieldTreeReader::readField(
 
     ByteReader& bytes = source.bytes;
     if (FixedRecord const* const record = FixedRecord::of(type)) {
-        record->read(apply ? &field : nullptr, bytes);
+        // States may be older than the type of the field. Frames, which have serializers, come from equal plug-ins.
+        if (wanted && !apply && !m_serializers && isNumber(type) && isNumber(field.getType())) {
+            readOtherNumber(field, type, *record, bytes);
+        } else {
+            record->read(apply ? &field : nullptr, bytes);
+        }
         return true;
     }
     switch (type) {

@@ -18,6 +18,7 @@
 #include "objects/QvContentPath.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvVersioningRegistry.h"
+#include "objects/RecordedVersions.h"
 
 #include <exception>
 #include <sstream>
@@ -29,6 +30,9 @@ using QvData::Container;
 using QvData::FieldBase;
 
 namespace {
+
+/// Among the fields of what lies in another file, see addInterfaceVersions().
+constexpr char kInterfaceVersions[] = "Interface Versions";
 
 /// Null for field arrays, whose elements belong together.
 Container* asPlainContainer(FieldBase& field)
@@ -213,6 +217,7 @@ void ExtensionData::_pullDataFrom(QvExtension* extension, ExtensionData* parent)
         if (object) {
             m_instanceData = object->_getInternalInstanceData();
         }
+        addInterfaceVersions();
         return;
     }
     pullImplementationData();
@@ -265,17 +270,40 @@ void ExtensionData::pullVersion()
                                                        : static_cast<int>(m_extension->getImplementationVersion());
 }
 
+/// The file of the definition may be saved with later versions than this one. Former readers know no such field.
+void ExtensionData::addInterfaceVersions()
+{
+    RecordedVersions const versions{m_loadedVersion, getPresentInterfaceVersions()};
+    if (!versions.interfaces.empty()) {
+        m_fields->addField(kInterfaceVersions, QvData::Types::kStringType)->setValue(versions.toText());
+    }
+}
+
+void ExtensionData::takeInterfaceVersions()
+{
+    FieldBase const& versions = (*m_fields)[kInterfaceVersions];
+    if (versions.isValid()) {
+        m_interfaceVersions = RecordedVersions::fromText(versions.toString()).interfaces;
+        m_fields->removeField(kInterfaceVersions);
+    }
+}
+
+ExtensionData::Versions ExtensionData::getPresentInterfaceVersions() const
+{
+    return m_extension->hasImplementation() ? QvVersioningRegistry::getVersions(m_extension.get())
+                                            : m_extension->getInterfaceVersions();
+}
+
 void ExtensionData::pullImplementationData()
 {
     if (m_extension->hasImplementation()) {
         collectDynamicFields(*m_extension->getFieldsContainer(), m_name + ".", m_dynamicFields);
         m_internalData = getPrivateData(*m_extension);
-        m_interfaceVersions = QvVersioningRegistry::getVersions(m_extension.get());
     } else {
         m_dynamicFields = replaceOwner(m_extension->getDynamicFields(), 0, m_name);
         m_internalData = m_extension->getInternalData();
-        m_interfaceVersions = m_extension->getInterfaceVersions();
     }
+    m_interfaceVersions = getPresentInterfaceVersions();
 }
 
 void ExtensionData::pullChildren(QvObject const& object)
@@ -291,13 +319,17 @@ void ExtensionData::pullChildren(QvObject const& object)
 void ExtensionData::pushDataTo(QvExtension* extension) const
 {
     extension->setName(m_name.c_str());
+    extension->_setLoadedVersion(m_loadedVersion);
     if (isStoredElsewhere()) {
+        // Older files do not tell them: then those of the definition hold.
+        if (!m_interfaceVersions.empty()) {
+            extension->_setInterfaceVersions(m_interfaceVersions);
+        }
         return;
     }
     if (!extension->hasImplementation()) {
         extension->_setInternalData(m_internalData);
     }
-    extension->_setLoadedVersion(m_loadedVersion);
     extension->_setInterfaceVersions(m_interfaceVersions);
     extension->_getDynamicFields() = replaceOwner(m_dynamicFields, m_name.size(), "");
 }

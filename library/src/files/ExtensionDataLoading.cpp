@@ -17,6 +17,7 @@
 #include "files/ApplicationConfigSerializer.h"
 #include "files/IObsolete.h"
 #include "files/QvObjectSerializer.h"
+#include "objects/ClearInstanceData.h"
 #include "objects/DerivedIDs.h"
 #include "objects/ExtensionTree.h"
 #include "objects/QvContentPath.h"
@@ -115,16 +116,20 @@ bool addMissingFields(Container const& source, Container& target, std::pair<std:
     return isChanged;
 }
 
-/// What a file holds of an instance is its own. Some forms do not say so, and without its plug-in nobody else does.
-void markInstanceData(Container const& stored, Container& fields)
+/// What a file holds of an instance is its own, and nothing else is. Some forms do not say so, and without its plug-in
+/// nobody else does. The definition may have been saved with a later version, which has other names for the same
+/// fields.
+void markInstanceData(FieldBase const& stored, Container& fields)
 {
-    for (FieldBase* const field : stored.getChildren()) {
-        FieldBase& counterpart = fields[field->getID()];
-        bool const isInner = typeid(*field) == typeid(Container) && typeid(counterpart) == typeid(Container);
-        if (isInner) {
-            markInstanceData(static_cast<Container const&>(*field), static_cast<Container&>(counterpart));
-        } else if (counterpart.isValid()) {
-            QvObject::setInstanceData(counterpart);
+    for (FieldBase* const field : fields.getChildren()) {
+        FieldBase const& counterpart = stored[field->getID()];
+        bool const isOwn = counterpart.isValid();
+        if (typeid(*field) == typeid(Container) && (!isOwn || typeid(counterpart) == typeid(Container))) {
+            markInstanceData(counterpart, static_cast<Container&>(*field));
+        } else if (isOwn) {
+            QvObject::setInstanceData(*field);
+        } else {
+            clearInstanceData(*field);
         }
     }
 }
@@ -407,7 +412,7 @@ void ExtensionData::_onLoadingImplementation()
     }
     static constexpr PluginFault kFault{Qv::LogDebug, "QvExtension: fatal error in '%s' onLoading() [%s]\n",
         "QvExtension: unhandled exception in '%s' onLoading()\n"};
-    if (!isStoredElsewhere()) {
+    if (!isStoredElsewhere() || !m_interfaceVersions.empty()) {
         auto const upgrade = [this] {
             QvVersioningRegistry::onLoadingExtension(m_extension.get(), *m_fields, m_interfaceVersions);
         };

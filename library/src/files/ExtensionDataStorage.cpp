@@ -167,6 +167,7 @@ void ExtensionData::serializeFields(Archive& archive)
         if (m_fields) {
             m_fields->removeField("Errors");
             m_fields->removeField("Informations");
+            takeInterfaceVersions();
         } else {
             m_fields = std::make_unique<QvData::Container>();
         }

@@ -362,6 +362,10 @@ void Configuration::_updateExtensionErrors()
             [](auto const* reference) { return !reference->getExtensionField().getValue(); })) {
         extension.addError(ConfigurationError::kInvalidReference, log);
     }
+    if (std::any_of(
+            references.begin(), references.end(), [](auto const* reference) { return reference->lacksFields(); })) {
+        extension.addError(ConfigurationError::kMissingFields, log);
+    }
 }
 
 void Configuration::_enableObservers(bool enable)

@@ -176,11 +176,12 @@ void ConfigurationContainer::apply(QvExtension& extension)
     auto const isWanted = [&] {
         return self && m_isActive && m_action.getValue() != eConfigurationAction::kRemoveOnActivation;
     };
+    bool isComplete = true;
     Qv::AllSteps steps;
     m_isChanging = true;
     initial->forEachPart(extension, [&](auto const& apply, auto const& unapply, auto const& before, auto& current) {
         if (isWanted()) {
-            steps.run([&] { copyRecord(*this, apply)->apply(current); });
+            steps.run([&] { isComplete &= copyRecord(*this, apply)->apply(current); });
         }
         if (isWanted()) {
             record(*this, unapply, current, before);
@@ -194,8 +195,17 @@ void ConfigurationContainer::apply(QvExtension& extension)
     if (self) {
         m_isChanging = false;
         enableAutoUpdate(isWanted());
+        tellMissingFields(isWanted() && !isComplete);
     }
     steps.finish();
+}
+
+void ConfigurationContainer::tellMissingFields(bool lacksFields)
+{
+    auto* const configuration = implementationAs<Configuration>(getOwnerExtension());
+    if (std::exchange(m_lacksFields, lacksFields) != lacksFields && configuration) {
+        configuration->_updateExtensionErrors();
+    }
 }
 
 void ConfigurationContainer::onDeactivate()

@@ -8,6 +8,7 @@
 namespace QvContent {
 
 std::string const ConfigurationError::kInvalidReference = "One or more extensions referenced are invalid.";
+std::string const ConfigurationError::kMissingFields = "One or more fields with recorded changes are missing.";
 
 namespace {
 

@@ -24,6 +24,13 @@ void QvObject::setInstanceData(QvData::FieldBase const& field)
     }
 }
 
+void clearInstanceData(QvData::FieldBase const& field)
+{
+    if (field.hasInternal()) {
+        field.getInternal()->removeField(markID());
+    }
+}
+
 bool QvObject::isInstanceData(QvData::FieldBase const& field)
 {
     for (QvData::FieldBase const* current = &field; current; current = current->getParent()) {

@@ -52,6 +52,29 @@ TEST_F(ConfigurationTest, RecordsWhatTheUserChangesWhileItIsActive)
     EXPECT_EQ(m_pump.speed(), 1);
 }
 
+/// A later version of a plug-in may call them otherwise.
+TEST_F(ConfigurationTest, TellsOfFieldsThatItDoesNotFindAnyMore)
+{
+    QvData::FieldBase& power =
+        *m_pump.extension->addParameter("power", QvData::Types::kDoubleType, QvSim::QvExtension::kLastIndex);
+    m_night->addReference(m_pump.extension, Action::kModify);
+    activate(m_night);
+    m_pump->speed = 5;
+    power.setValue(50.0);
+    m_application->update();
+    activate(m_night, false);
+    power.setID("torque");
+    activate(m_night);
+    EXPECT_EQ(m_pump.speed(), 5);
+    ASSERT_EQ(m_night.extension->getErrorCount(), 1u);
+    EXPECT_EQ(m_night.extension->getError(0), QvContent::ConfigurationError::kMissingFields);
+
+    activate(m_night, false);
+    power.setID("power");
+    activate(m_night);
+    EXPECT_EQ(m_night.extension->getErrorCount(), 0u);
+}
+
 TEST_F(ConfigurationTest, RecordsNothingOutsideEditingMode)
 {
     record(m_night, m_pump, 2);

@@ -29,6 +29,17 @@ TEST(QvExtensionState, IsACopyOfItsOwnThatFitsAnyExtensionOfTheType)
     EXPECT_EQ(pumpOf(source.get()).speed.getValue(), 1.0);
 }
 
+/// A later version of a plug-in may keep a number as one of another type.
+TEST(QvExtensionState, NumbersFitFieldsOfOtherNumbers)
+{
+    auto const former = makePump("former");
+    auto const present = makePump("present");
+    former->addParameter("power", QvData::Types::kIntegerType, QvExtension::kLastIndex)->setValue(5);
+    auto& power = *present->addParameter("power", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+    QvExtensionState(former.get()).restore(present.get());
+    EXPECT_EQ(power.getValue<double>(), 5.0);
+}
+
 TEST(QvExtensionState, OfAnExtensionThatIsGoneRestoresNothing)
 {
     Qv::QvSmartPtr<QvExtension> extension(new QvExtension);
