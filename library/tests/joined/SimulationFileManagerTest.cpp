@@ -393,6 +393,38 @@ TEST_F(JoinedFileManagersTest, WhoComesLaterGetsAllThatIsThere)
     });
 }
 
+TEST_F(JoinedFileManagersTest, PooledObjectsGetTheIdsOfAKeyFrameEverywhere)
+{
+    JoinedApplications::run(2, [&](JoinedApplications& processes) {
+        processes.join(0);
+        processes.join(1);
+        Files files(processes);
+        std::string keyFrame;
+        processes.in(0, [&] {
+            files->preLoadObjects(m_files.truck, 2);
+            files->activate(m_files.truck, "Crane", Matrix::kIdentity);
+            keyFrame = files.getState();
+            files->clearPreLoadedObjects();
+            files->preLoadObjects(m_files.truck, 2);
+        });
+        processes.frame();
+        processes.frame();
+        processes.in(0, [&] {
+            std::istringstream stream(keyFrame);
+            files->onStateRestore(stream);
+            EXPECT_EQ(files.getState(), keyFrame);
+            std::ofstream(m_files.path("pools"), std::ios::binary) << keyFrame;
+        });
+        processes.frame();
+        processes.frame();
+        processes.in(1, [&] {
+            std::ifstream stream(m_files.path("pools"), std::ios::binary);
+            files->receiveSlaveData(stream);
+            EXPECT_EQ(files.getState(), m_files.read(m_files.path("pools")));
+        });
+    });
+}
+
 /// As one does that applies a setup.
 TEST_F(JoinedFileManagersTest, WhoStartsAfreshLeavesTheOthersTheirObjectsAndGetsThemAgain)
 {
