@@ -6,7 +6,6 @@
 #include "objects/QvContentRegistry.h"
 
 #include <cstdint>
-#include <memory>
 #include <unordered_map>
 #include <vector>
 
@@ -18,13 +17,16 @@ class QvExtension;
 class WaitingPushes;
 
 /// Copies extensions to the other processes of the simulation, takes their copies away again and keeps the content ids
-/// of both sides the same, by events. A process that joins is sent everything that this one has pushed.
+/// of both sides the same, by events. A process that joins is sent everything that this one has pushed; the others keep
+/// what they have.
 ///
 /// The application owns it. Belongs to the simulation thread.
 class ExtensionBroadcasterImplementation : public QvContentRegistry::Listener
 {
 public:
     static EventId const kPushExtensionEvent;
+    /// For a process that has joined. The payload is that of a push, and then the number of the process.
+    static EventId const kBringExtensionEvent;
     static EventId const kPopExtensionEvent;
     static EventId const kUpdateExtensionIdEvent;
 
@@ -39,6 +41,9 @@ public:
     /// See ExtensionBroadcaster.
     bool pushExtension(QvExtension* extension);
     bool popExtension(QvExtension* extension);
+    /// The process that has pushed the extension is gone: from now on this one brings it to processes that join, and
+    /// may pop it.
+    bool adoptExtension(QvExtension* extension);
     /// Forgets all extensions; those on the other processes stay.
     void clear();
     /// The others have unloaded an object that this process has not: nothing that they pushed into it waits for it.
@@ -57,8 +62,9 @@ public:
     /// The extension that was taken from its owner; null when there is none.
     Qv::QvSmartPtr<QvExtension> _processPopEvent(std::vector<std::uint8_t> const& payload);
     void _sendPushExtensionEvent(QvExtension* extension) const;
-    void _pushAllExtensions() const;
+    void _pushAllExtensions(std::uint32_t newcomer) const;
     void _onPushExtension(EventData const& data);
+    void onBringExtension(EventData const& data);
     void _onPopExtension(EventData const& data);
     void _onUpdateId(EventData const& data);
     void _onNewNetworkApplicationAdded(EventData const& data);
@@ -75,8 +81,10 @@ private:
         bool isReplicated = false;
     };
 
+    static bool canBePushed(QvExtension const* extension);
+    void bringExtension(QvExtension& extension, std::uint32_t newcomer) const;
+    void answerFor(QvExtension* extension);
     Entry& entryOf(QvExtension const* extension);
-    void receiveWaiting();
     void moveEntry(QvContentID const& previousID, QvContentID const& id);
     void forgetTree(QvExtension* extension);
 
@@ -88,7 +96,7 @@ private:
     bool m_isReceiving = false;
     /// Set while an id is changed that another process has told: it goes to nobody.
     bool m_applyingReceivedId = false;
-    std::unique_ptr<WaitingPushes> m_waitingPushes;
+    Qv::QvSmartPtr<WaitingPushes> m_waitingPushes;
 };
 
 } // namespace QvSim

@@ -8,6 +8,7 @@
 #include "Qv/FlagGuard.h"
 #include "Qv/PortableStream.h"
 #include "QvPlatform/Log.h"
+#include "QvPlatform/Process.h"
 #include "WaitingPushes.h"
 #include "application/QvApplication.h"
 #include "distribution/QvSerializationUtils.h"
@@ -20,6 +21,7 @@
 #include "objects/QvObject.h"
 
 #include <algorithm>
+#include <cstring>
 #include <functional>
 #include <map>
 #include <sstream>
@@ -29,6 +31,8 @@ namespace QvSim {
 
 EventId const ExtensionBroadcasterImplementation::kPushExtensionEvent =
     EventManagerInternal::createInternalEventId("QvApplication: Push Extension");
+EventId const ExtensionBroadcasterImplementation::kBringExtensionEvent =
+    EventManagerInternal::createInternalEventId("QvApplication: Bring Extension");
 EventId const ExtensionBroadcasterImplementation::kPopExtensionEvent =
     EventManagerInternal::createInternalEventId("QvApplication: Pop Extension");
 EventId const ExtensionBroadcasterImplementation::kUpdateExtensionIdEvent =
@@ -222,17 +226,15 @@ private:
 
 ExtensionBroadcasterImplementation::ExtensionBroadcasterImplementation(QvApplication* application)
     : m_application(application)
-    , m_waitingPushes(std::make_unique<WaitingPushes>([this, context = application->getApplicationContext()] {
-        if (context.isInApplication()) {
-            context.executeLater([this] { receiveWaiting(); });
-        }
-    }))
+    , m_waitingPushes(new WaitingPushes(
+          *application, [this](WaitingPushes::Payload const& payload) { _onPushExtension(EventData(payload)); }))
 {
     using Self = ExtensionBroadcasterImplementation;
     EventManager& events = *application->getApplicationContext().getEventManager();
     m_eventListeners << events.registerListener(
                             QvApplication::kNewNetworkApplicationAddedEvent, this, &Self::_onNewNetworkApplicationAdded)
                      << events.registerListener(kPushExtensionEvent, this, &Self::_onPushExtension)
+                     << events.registerListener(kBringExtensionEvent, this, &Self::onBringExtension)
                      << events.registerListener(kPopExtensionEvent, this, &Self::_onPopExtension)
                      << events.registerListener(kUpdateExtensionIdEvent, this, &Self::_onUpdateId);
 }
@@ -249,7 +251,7 @@ void ExtensionBroadcasterImplementation::clear()
         QvContentRegistry::removeListener(this, id);
     }
     m_entries.clear();
-    m_waitingPushes->take();
+    m_waitingPushes->clear();
 }
 
 void ExtensionBroadcasterImplementation::_forgetOwner(QvContentID const& id)
@@ -290,13 +292,15 @@ void ExtensionBroadcasterImplementation::forgetTree(QvExtension* extension)
 
 // Sending
 
-bool ExtensionBroadcasterImplementation::pushExtension(QvExtension* extension)
+bool ExtensionBroadcasterImplementation::canBePushed(QvExtension const* extension)
 {
-    if (!extension || !extension->getApplicationContext().isInApplication() ||
-        !extension->getContentID().getAncestors().empty() || !extension->getOwner()) {
-        return false;
-    }
-    _sendPushExtensionEvent(extension);
+    return extension && extension->getApplicationContext().isInApplication() &&
+           extension->getContentID().getAncestors().empty() && extension->getOwner();
+}
+
+/// From now on this process brings the extension to those that join.
+void ExtensionBroadcasterImplementation::answerFor(QvExtension* extension)
+{
     visitExtensions(extension, [this](QvExtension* pushed) {
         Entry& entry = entryOf(pushed);
         if (entry.pushNumber == 0) {
@@ -304,7 +308,28 @@ bool ExtensionBroadcasterImplementation::pushExtension(QvExtension* extension)
         }
         entry.isFollowed = true;
     });
+}
+
+bool ExtensionBroadcasterImplementation::pushExtension(QvExtension* extension)
+{
+    if (!canBePushed(extension)) {
+        return false;
+    }
+    _sendPushExtensionEvent(extension);
+    answerFor(extension);
     Qv::LogDebug("ExtensionBroadcaster: Pushing %s\n", extension->getName().c_str());
+    return true;
+}
+
+bool ExtensionBroadcasterImplementation::adoptExtension(QvExtension* extension)
+{
+    if (!canBePushed(extension)) {
+        return false;
+    }
+    // Processes that have joined since the former one went lack the extension. No process has the number 0.
+    bringExtension(*extension, 0);
+    answerFor(extension);
+    visitExtensions(extension, [this](QvExtension* adopted) { entryOf(adopted).isReplicated = false; });
     return true;
 }
 
@@ -338,10 +363,17 @@ void ExtensionBroadcasterImplementation::_onNewNetworkApplicationAdded(EventData
     std::uint32_t process = 0;
     data >> process;
     Qv::LogTrace("ExtensionBroadcasterImplementation:: processing New Application Event for process %u \n", process);
-    _pushAllExtensions();
+    _pushAllExtensions(process);
 }
 
-void ExtensionBroadcasterImplementation::_pushAllExtensions() const
+void ExtensionBroadcasterImplementation::bringExtension(QvExtension& extension, std::uint32_t newcomer) const
+{
+    EventData data(_getPushData(&extension));
+    data << newcomer;
+    EventManagerInternal::sendEventRemotely(kBringExtensionEvent, data);
+}
+
+void ExtensionBroadcasterImplementation::_pushAllExtensions(std::uint32_t newcomer) const
 {
     // Extensions write their data meanwhile and may push others.
     std::map<std::uint64_t, Qv::QvSmartPtr<QvExtension>> extensions;
@@ -356,7 +388,7 @@ void ExtensionBroadcasterImplementation::_pushAllExtensions() const
             continue;
         }
         Qv::LogTrace("ExtensionBroadcaster: Re-pushing %s to applications\n", extension->getName().c_str());
-        _sendPushExtensionEvent(extension.get());
+        bringExtension(*extension, newcomer);
         visitChildren(
             extension.get(),
             [&](QvExtension* below) {
@@ -417,14 +449,23 @@ void ExtensionBroadcasterImplementation::_onPushExtension(EventData const& data)
     }
 }
 
-/// Those whose owners are still missing go on waiting.
-void ExtensionBroadcasterImplementation::receiveWaiting()
+/// Since the sender described the extension, others may have changed it: only a process that joins, or lacks it, takes
+/// what the sender had.
+void ExtensionBroadcasterImplementation::onBringExtension(EventData const& data)
 {
-    Qv::AllSteps steps;
-    for (auto const& payload : m_waitingPushes->take()) {
-        steps.run([&] { _onPushExtension(EventData(payload)); });
+    std::vector<std::uint8_t> payload = data.data();
+    std::uint32_t newcomer = 0;
+    if (payload.size() < sizeof(PushedIDs::RawID) + sizeof newcomer) {
+        return;
     }
-    steps.finish();
+    std::memcpy(&newcomer, payload.data() + payload.size() - sizeof newcomer, sizeof newcomer);
+    payload.resize(payload.size() - sizeof newcomer);
+    ByteReader bytes(payload.data(), payload.size());
+    PushedIDs ids;
+    ids.read(bytes);
+    if (newcomer == static_cast<std::uint32_t>(Process::getProcessID()) || !findOnly(ids.extension)) {
+        _onPushExtension(EventData(std::move(payload)));
+    }
 }
 
 Qv::QvSmartPtr<QvExtension> ExtensionBroadcasterImplementation::_processPushEvent(
@@ -468,6 +509,7 @@ void ExtensionBroadcasterImplementation::_onUpdateId(EventData const& data)
     auto const id = QvContentID::createFromWords(words[2], words[3]);
     Qv::LogTrace("ExtensionBroadcaster: Updating content Id %s to Id %s\n", previousID.toString().c_str(),
         id.toString().c_str());
+    m_waitingPushes->changeID(previousID.getRawIDAsWords(), id.getRawIDAsWords());
     Qv::QvSmartPtr<QvExtension> const extension = findOnly(previousID.getRawIDAsWords());
     if (!extension) {
         Qv::LogDebug(

@@ -1,45 +1,63 @@
 #include "WaitingPushes.h"
 
+#include "Qv/AllSteps.h"
 #include "Qv/ByteReader.h"
+#include "application/QvApplication.h"
+#include "objects/QvContentRegistry.h"
 
+#include <algorithm>
+#include <array>
+#include <cstring>
 #include <utility>
 
 namespace QvSim {
 namespace {
 
-bool isPresent(PushedIDs::RawID const& id)
+/// One that is still being loaded is known to the registry before it joins the application.
+bool isInApplication(PushedIDs::RawID const& id)
 {
-    return !QvContentRegistry::getExtensionsFromRawID(id).empty();
+    auto const found = QvContentRegistry::getExtensionsFromRawID(id);
+    return std::any_of(found.begin(), found.end(),
+        [](auto const& extension) { return extension->getApplicationContext().isInApplication(); });
 }
 
-QvContentID toContentID(PushedIDs::RawID const& id)
-{
-    return QvContentID::createFromWords(id.first, id.second);
-}
-
-} // namespace
-
-WaitingPushes::WaitingPushes(std::function<void()> onOwnerCame)
-    : m_onOwnerCame(std::move(onOwnerCame))
-{
-}
-
-WaitingPushes::~WaitingPushes()
-{
-    take();
-}
-
-bool WaitingPushes::keep(Payload const& payload)
+PushedIDs readIDs(WaitingPushes::Payload const& payload)
 {
     ByteReader bytes(payload.data(), payload.size());
     PushedIDs ids;
     ids.read(bytes);
-    if (ids.owner == PushedIDs::RawID() || isPresent(ids.owner) || isPresent(ids.extension)) {
+    return ids;
+}
+
+/// As the id stands in a payload.
+std::array<std::uint8_t, 2 * sizeof(std::uint64_t)> bytesOf(PushedIDs::RawID const& id)
+{
+    std::array<std::uint8_t, 2 * sizeof(std::uint64_t)> bytes;
+    std::memcpy(bytes.data(), &id.first, sizeof id.first);
+    std::memcpy(bytes.data() + sizeof id.first, &id.second, sizeof id.second);
+    return bytes;
+}
+
+} // namespace
+
+WaitingPushes::WaitingPushes(QvApplication& application, std::function<void(Payload const&)> receive)
+    : m_application(application)
+    , m_receive(std::move(receive))
+{
+}
+
+WaitingPushes::~WaitingPushes() = default;
+
+bool WaitingPushes::keep(Payload const& payload)
+{
+    PushedIDs const ids = readIDs(payload);
+    if (ids.owner == PushedIDs::RawID() || isInApplication(ids.owner) ||
+        !QvContentRegistry::getExtensionsFromRawID(ids.extension).empty()) {
         return false;
     }
     std::erase_if(m_pushes, [&](Push const& former) { return former.ids.extension == ids.extension; });
     m_pushes.push_back({ids, payload});
-    QvContentRegistry::addListener(this, toContentID(ids.owner));
+    listenWhilePushesWait();
     return true;
 }
 
@@ -47,22 +65,74 @@ void WaitingPushes::forget(PushedIDs::RawID const& extension)
 {
     std::erase_if(
         m_pushes, [&](Push const& push) { return push.ids.extension == extension || push.ids.owner == extension; });
-    QvContentRegistry::removeListener(this, toContentID(extension));
+    listenWhilePushesWait();
 }
 
-std::vector<WaitingPushes::Payload> WaitingPushes::take()
+/// The payload may name the extension as the pushed one, as its owner, as one below it or where a field points. Ids are
+/// random: their bytes stand for nothing else.
+void WaitingPushes::changeID(PushedIDs::RawID const& previous, PushedIDs::RawID const& next)
 {
-    std::vector<Payload> payloads;
-    for (Push& push : std::exchange(m_pushes, {})) {
-        QvContentRegistry::removeListener(this, toContentID(push.ids.owner));
-        payloads.push_back(std::move(push.payload));
+    auto const former = bytesOf(previous);
+    auto const replacement = bytesOf(next);
+    for (Push& push : m_pushes) {
+        auto place = push.payload.begin();
+        while ((place = std::search(place, push.payload.end(), former.begin(), former.end())) != push.payload.end()) {
+            place = std::copy(replacement.begin(), replacement.end(), place);
+        }
+        push.ids = readIDs(push.payload);
     }
-    return payloads;
 }
 
-void WaitingPushes::onExtensionRegistered(QvExtension*)
+void WaitingPushes::clear()
 {
-    m_onOwnerCame();
+    m_pushes.clear();
+    listenWhilePushesWait();
+}
+
+void WaitingPushes::listenWhilePushesWait()
+{
+    if (m_pushes.empty() == !m_dispatcher) {
+        return;
+    }
+    if (auto const former = std::exchange(m_dispatcher, nullptr)) {
+        former->unregisterListener(this);
+    } else {
+        m_dispatcher = m_application.getContentDispatcher();
+        m_dispatcher->registerListener(this);
+    }
+}
+
+/// The extension is still on its way into the application, and may get children meanwhile.
+void WaitingPushes::onExtensionAdded(QvExtension*)
+{
+    if (!std::exchange(m_willReceive, true)) {
+        m_application.getApplicationContext().executeLater(
+            [self = Qv::QvSmartPtr<WaitingPushes>(this)] { self->receiveReady(); });
+    }
+}
+
+std::optional<WaitingPushes::Payload> WaitingPushes::takeReady()
+{
+    auto const push = std::find_if(
+        m_pushes.begin(), m_pushes.end(), [](Push const& waiting) { return isInApplication(waiting.ids.owner); });
+    if (push == m_pushes.end()) {
+        return {};
+    }
+    Payload payload = std::move(push->payload);
+    m_pushes.erase(push);
+    return payload;
+}
+
+/// One that has arrived may be the owner of others.
+void WaitingPushes::receiveReady()
+{
+    m_willReceive = false;
+    Qv::AllSteps steps;
+    while (auto const payload = takeReady()) {
+        steps.run([&] { m_receive(*payload); });
+    }
+    listenWhilePushesWait();
+    steps.finish();
 }
 
 } // namespace QvSim

@@ -1,24 +1,28 @@
 #pragma once
 
 #include "PushedExtension.h"
-#include "objects/QvContentRegistry.h"
+#include "Qv/QvSmartPtr.h"
+#include "objects/QvContentDispatcher.h"
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <vector>
 
 namespace QvSim {
 
-/// Keeps what other processes have pushed into objects that are not here yet, as a process has it that joins while
-/// these are still being loaded. The broadcaster owns it and tries again when an owner has come. Belongs to the
-/// simulation thread, but owners may come on any.
-class WaitingPushes : public QvContentRegistry::Listener
+class QvApplication;
+
+/// Keeps what other processes have pushed into objects that have not joined this application yet, as a process has it
+/// that joins the others while it is still loading these objects. The broadcaster owns it. Belongs to the simulation
+/// thread.
+class WaitingPushes : public QvContentDispatcher::Listener
 {
 public:
     using Payload = std::vector<std::uint8_t>;
 
-    /// An owner is called present while it is still being made: what is called here can only note that.
-    explicit WaitingPushes(std::function<void()> onOwnerCame);
+    /// `receive` gets each push again when its owner has joined the application.
+    WaitingPushes(QvApplication& application, std::function<void(Payload const&)> receive);
     WaitingPushes(WaitingPushes const&) = delete;
     WaitingPushes& operator=(WaitingPushes const&) = delete;
     ~WaitingPushes() override;
@@ -27,10 +31,12 @@ public:
     bool keep(Payload const& payload);
     /// The extension has gone on the other processes, whether it waits here or others wait for it.
     void forget(PushedIDs::RawID const& extension);
-    /// All, in the order in which they came.
-    std::vector<Payload> take();
+    /// The extension has another id on the other processes.
+    void changeID(PushedIDs::RawID const& previous, PushedIDs::RawID const& next);
+    /// Call it before the application ends.
+    void clear();
 
-    void onExtensionRegistered(QvExtension* extension) override;
+    void onExtensionAdded(QvExtension* extension) override;
 
 private:
     struct Push
@@ -39,8 +45,17 @@ private:
         Payload payload;
     };
 
-    std::function<void()> m_onOwnerCame;
+    std::optional<Payload> takeReady();
+    void receiveReady();
+    void listenWhilePushesWait();
+
+    QvApplication& m_application;
+    std::function<void(Payload const&)> m_receive;
+    /// In the order in which they came.
     std::vector<Push> m_pushes;
+    /// Set while this listens to it.
+    Qv::QvSmartPtr<QvContentDispatcher const> m_dispatcher;
+    bool m_willReceive = false;
 };
 
 } // namespace QvSim

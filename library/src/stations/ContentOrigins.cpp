@@ -2,7 +2,6 @@
 
 #include "Qv/ByteReader.h"
 #include "application/QvApplication.h"
-#include "distribution/ExtensionBroadcaster.h"
 #include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/QvEventDispatcher.h"
 #include "events/QvSimEvent.h"
@@ -10,6 +9,7 @@
 #include "objects/QvContentRegistry.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <string>
 #include <vector>
@@ -21,9 +21,11 @@ namespace {
 /// Seconds.
 constexpr double kCheckPeriod = 1.0;
 
-std::int32_t pushEvent()
+/// What brings an extension.
+std::array<std::int32_t, 2> pushEvents()
 {
-    return ExtensionBroadcasterImplementation::kPushExtensionEvent.getValue();
+    using Broadcaster = ExtensionBroadcasterImplementation;
+    return {Broadcaster::kPushExtensionEvent.getValue(), Broadcaster::kBringExtensionEvent.getValue()};
 }
 
 /// From a text as "host:4711".
@@ -46,12 +48,16 @@ bool contains(std::vector<Monitoring::QvProcessID> const& processes, Monitoring:
 ContentOrigins::ContentOrigins(QvApplication& application)
     : m_application(application)
 {
-    QvEventDispatcher::registerListener(pushEvent(), this);
+    for (std::int32_t const event : pushEvents()) {
+        QvEventDispatcher::registerListener(event, this);
+    }
 }
 
 ContentOrigins::~ContentOrigins()
 {
-    QvEventDispatcher::unregisterListener(pushEvent(), this);
+    for (std::int32_t const event : pushEvents()) {
+        QvEventDispatcher::unregisterListener(event, this);
+    }
 }
 
 void ContentOrigins::listenEvent(QvSimEvent const& event)
@@ -101,12 +107,13 @@ void ContentOrigins::removeLost(Devices const& devices, Senders const& senders, 
 /// back as it was.
 void ContentOrigins::adoptLost(Senders const& senders, SystemProcessesMonitor const& monitor)
 {
+    auto& broadcaster = *m_application.getApplicationContext().getData()->m_extensionBroadcaster;
     for (auto const& [id, process] : senders) {
         auto const extensions = QvContentRegistry::getExtensionsFromRawID(id);
         if (extensions.empty() || implementationAs<IDevice>(extensions.front())) {
             continue;
         }
-        if (!monitor.hasLost(process) || !ExtensionBroadcaster(&m_application).pushExtension(extensions.front())) {
+        if (!monitor.hasLost(process) || !broadcaster.adoptExtension(extensions.front())) {
             m_senders.emplace(id, process);
         }
     }

@@ -5,6 +5,7 @@
 #include "../extensions/ErrorReports.h"
 #include "../objects/TestContent.h"
 #include "DecimalCommas.h"
+#include "QvPlatform/Process.h"
 #include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/EventManager.h"
 #include "extensions/QvInputOutputContainer.h"
@@ -112,8 +113,8 @@ protected:
         for (auto const& batch : std::exchange(m_network.channel().batches, {})) {
             for (QvSimEvent const& event : batch) {
                 EventId const id(event.ID());
-                if (id == Implementation::kPushExtensionEvent || id == Implementation::kPopExtensionEvent ||
-                    id == Implementation::kUpdateExtensionIdEvent) {
+                if (id == Implementation::kPushExtensionEvent || id == Implementation::kBringExtensionEvent ||
+                    id == Implementation::kPopExtensionEvent || id == Implementation::kUpdateExtensionIdEvent) {
                     ids.push_back(id);
                 }
             }
@@ -159,24 +160,88 @@ TEST_F(ExtensionBroadcasterTest, MakesTheSameContentOnTheOtherProcess)
 TEST_F(ExtensionBroadcasterTest, WhatIsPushedWaitsForItsOwnerUnlessOneOfThemGoes)
 {
     QvContentID const siteID = m_site->getContentID();
+    QvContentID const firstID = m_site->getExtension(0)->getContentID();
+    QvContentID const nextID = QvContentID::createUnique();
     auto const first = broadcaster()._getPushData(m_site->getExtension(0));
     auto const end = broadcaster()._getPopData(m_site->getExtension(0));
-    m_site->remove(m_site->getExtension(0));
-    auto const site = broadcaster()._getPushData(m_site.get());
-    forgetSite();
+    m_site = nullptr;
+    m_application->removeAllExtensions();
 
-    std::function<void()> const cases[] = {
-        [] {}, [&] { broadcaster()._onPopExtension(EventData(end)); }, [&] { broadcaster()._forgetOwner(siteID); }};
-    for (std::size_t i = 0; i < std::size(cases); ++i) {
+    struct Case
+    {
+        char const* name;
+        std::function<void()> happen;
+        std::vector<QvContentID> expected;
+    };
+    std::vector<Case> const cases{{"nothing", [] {}, {firstID}},
+        {"the pushed one goes", [&] { broadcaster()._onPopExtension(EventData(end)); }, {}},
+        {"the owner goes", [&] { broadcaster()._forgetOwner(siteID); }, {}},
+        {"the pushed one gets another id",
+            [&] {
+                EventData update;
+                for (auto const& [low, high] : {firstID.getRawIDAsWords(), nextID.getRawIDAsWords()}) {
+                    update << low << high;
+                }
+                broadcaster()._onUpdateId(update);
+            },
+            {nextID}}};
+    for (Case const& test : cases) {
+        SCOPED_TRACE(test.name);
         EXPECT_FALSE(receive(first));
-        cases[i]();
-        m_site = receive(site);
-        ASSERT_TRUE(m_site);
+        test.happen();
+        // The host reads the owner from a file: that is a part of its id.
+        QvContentID id = siteID;
+        id.setFile("site.object");
+        auto const site = makeBox("Site");
+        site->_setContentID(id);
         m_application->update();
-        EXPECT_EQ(m_site->getExtensionCount(), i == 0 ? 2u : 1u) << i;
-        forgetSite();
+        EXPECT_EQ(site->getExtensionCount(), 0u); // it may still be loading
+        m_application->add(site.get());
+        m_application->update();
+        std::vector<QvContentID> present;
+        for (std::size_t i = 0; i < site->getExtensionCount(); ++i) {
+            present.push_back(site->getExtension(i)->getContentID());
+        }
+        EXPECT_EQ(present, test.expected);
+        m_application->remove(site.get());
         broadcaster().clear();
     }
+}
+
+TEST_F(ExtensionBroadcasterTest, OnlyWhoJoinsOrLacksAnExtensionTakesWhatItsSenderHad)
+{
+    QvExtension* const first = m_site->getExtension(0);
+    auto const bring = [&](std::int32_t process) {
+        EventData data(broadcaster()._getPushData(first));
+        data << static_cast<std::uint32_t>(process);
+        return data;
+    };
+    std::int32_t const self = Process::getProcessID();
+    EventData const forMe = bring(self);
+    EventData const forAnother = bring(self + 1);
+    setLevel(first, 5);
+    broadcaster().onBringExtension(forAnother);
+    expectLevel(first, 5);
+    broadcaster().onBringExtension(forMe);
+    expectLevel(first, 1);
+    m_site->remove(first);
+    broadcaster().onBringExtension(forAnother);
+    ASSERT_EQ(m_site->getExtensionCount(), 2u);
+    expectLevel(m_site->getExtension(1), 1);
+}
+
+TEST_F(ExtensionBroadcasterTest, WhoeverAdoptsAnExtensionBringsItToOthersAndMayPopIt)
+{
+    auto const payload = broadcaster()._getPushData(m_site.get());
+    forgetSite();
+    QvObject* const site = receive(payload);
+    EXPECT_FALSE(broadcaster().popExtension(site));
+    takeSent();
+    EXPECT_TRUE(broadcaster().adoptExtension(site));
+    broadcaster()._onNewNetworkApplicationAdded(EventData() << 1u);
+    EXPECT_TRUE(broadcaster().popExtension(site));
+    EXPECT_THAT(takeSent(), testing::ElementsAre(Implementation::kBringExtensionEvent,
+                                Implementation::kBringExtensionEvent, Implementation::kPopExtensionEvent));
 }
 
 TEST_F(ExtensionBroadcasterTest, DescribesContentWhileAnotherThreadReportsItsErrors)
@@ -303,7 +368,7 @@ TEST_F(ExtensionBroadcasterTest, PushesWholeContentOfTheApplicationOnly)
     EventData process;
     process << 1u;
     broadcaster()._onNewNetworkApplicationAdded(EventData(process));
-    EXPECT_THAT(takeSent(), testing::ElementsAre(Implementation::kPushExtensionEvent));
+    EXPECT_THAT(takeSent(), testing::ElementsAre(Implementation::kBringExtensionEvent));
 
     auto const payload = broadcaster()._getPopData(m_site->getExtension(0));
     EXPECT_TRUE(handle.popExtension(m_site.get()));
@@ -327,7 +392,7 @@ TEST_F(ExtensionBroadcasterTest, SendsWhatHasReplacedAnExtension)
     EventData process;
     process << 1u;
     broadcaster()._onNewNetworkApplicationAdded(EventData(process));
-    EXPECT_THAT(takeSent(), testing::ElementsAre(Implementation::kPushExtensionEvent));
+    EXPECT_THAT(takeSent(), testing::ElementsAre(Implementation::kBringExtensionEvent));
 }
 
 TEST_F(ExtensionBroadcasterTest, KeepsTheIDsOfBothSidesTheSame)
