@@ -172,12 +172,12 @@ void VectorSerializer::addRecordedChanges()
     }
 }
 
+/// Whatever has changed: who has missed a frame, or has joined late, holds the whole vector after a bounded number of
+/// frames.
 void VectorSerializer::addRollingRefresh()
 {
     std::uint32_t const size = static_cast<std::uint32_t>(m_vector->getRawMemorySize());
-    std::uint32_t const budget = std::min(size / kRefreshFrames, kLargestRefresh);
-    std::uint64_t const payload = payloadSizeOf(m_segments);
-    std::int64_t room = payload < budget ? budget - payload : 0;
+    std::int64_t room = std::min(size / kRefreshFrames, kLargestRefresh);
 
     if (m_refreshCursor > size) {
         m_refreshCursor = 0;

@@ -95,7 +95,7 @@ TEST_F(VectorSerializerTest, LargeVectorsSendChangesAndARollingRefresh)
     sent.setValue(11, -1);
     Record const changes = write(sender);
     EXPECT_FALSE(changes.complete);
-    EXPECT_EQ(changes.segments, (std::vector<Segment>{{80, 16}, {20480, 10240 - 24}}));
+    EXPECT_EQ(changes.segments, (std::vector<Segment>{{80, 16}, {20480, 10240}}));
 
     // After a change of the whole vector the sender compares.
     Doubles other(Qv::QvID("other"), nullptr);
@@ -161,18 +161,27 @@ TEST_F(VectorSerializerTest, ChangesReachTheReceiverOnce)
     EXPECT_TRUE(received.isEqual(sent));
 }
 
+/// Also while a part of it goes on changing.
 TEST_F(VectorSerializerTest, LateReceiverShowsTheVectorWhenAllOfItHasCome)
 {
-    resize(1000);
-    VectorSerializer sender(&sent);
-    write(sender);
-    int frames = 0;
-    while (received.size() == 0 && frames < 200) {
-        read(receiver, write(sender).bytes);
-        ++frames;
+    for (int const changing : {0, 100}) {
+        SCOPED_TRACE(changing);
+        resize(1000);
+        received.resize(0);
+        VectorSerializer sender(&sent);
+        VectorSerializer late(&received);
+        write(sender);
+        int frames = 0;
+        while (received.size() == 0 && frames < 200) {
+            for (int i = 0; i < changing; ++i) {
+                sent.setValue(i, -frames);
+            }
+            read(late, write(sender).bytes);
+            ++frames;
+        }
+        EXPECT_TRUE(received.isEqual(sent));
+        EXPECT_GT(frames, 55);
     }
-    EXPECT_TRUE(received.isEqual(sent));
-    EXPECT_GT(frames, 55);
 }
 
 TEST_F(VectorSerializerTest, DamagedRecordsWriteNowhere)
