@@ -36,8 +36,8 @@ struct ReplicationContext;
 /// Keeps the fields of a simulation's processes equal: the master writes them into every frame that it sends, and each
 /// slave applies these frames to its own copy of the content.
 ///
-/// The master sends the inputs and outputs that feed other fields, those of devices that are being calibrated and, in
-/// editing mode, the inputs that carry kMetadataReplicated. Parameters stay as they came with the content.
+/// The master sends the inputs and outputs that feed other fields, those of devices that are being calibrated, and the
+/// inputs that carry kMetadataReplicated. Parameters stay as they came with the content.
 ///
 /// A field that a slave changes itself belongs to it from then on: the others take its value until another process
 /// changes the field.

@@ -93,12 +93,6 @@ void ReplicatedFields::_removeField(QvData::FieldBase const& field, ReplicationR
     }
 }
 
-bool ReplicatedFields::contains(QvData::FieldBase const& field, ReplicationReason reason) const
-{
-    auto const entry = mFieldsToSave.find(&field);
-    return entry != mFieldsToSave.end() && entry->second.reasons.contains(reason);
-}
-
 void ReplicatedFields::_removeFields(RawID const& key)
 {
     auto const extension = mExtensionFields.find(key);

@@ -68,7 +68,6 @@ public:
 
     void _addField(QvData::FieldBase const& field, RawID const& extension, ReplicationReason reason);
     void _removeField(QvData::FieldBase const& field, ReplicationReason reason);
-    bool contains(QvData::FieldBase const& field, ReplicationReason reason) const;
     /// All of an extension.
     void _removeFields(RawID const& extension);
 

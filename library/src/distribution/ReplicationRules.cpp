@@ -84,11 +84,7 @@ void ReplicationRules::_onExtensionAdded(QvExtension& extension)
     QvExtensionSorter::instance()._foreachConnection(
         &extension, [this](Qv::QvConnectionBase const* connection) { _addConnection(*connection); });
     if (!implementationAs<ILocalExtension>(&extension)) {
-        Fields marked;
-        _addFieldObserverWithMetadata(*extension.getInputContainer(), marked);
-        if (!marked.empty()) {
-            mMetadataFields[&extension] = std::move(marked);
-        }
+        addMarkedFields(extension);
     }
     if (!m_context.isMaster() && implementationAs<IDevice>(&extension) &&
         !implementationAs<ILocalExtension>(&extension)) {
@@ -96,22 +92,32 @@ void ReplicationRules::_onExtensionAdded(QvExtension& extension)
     }
 }
 
-/// A master that has started again loads configurations as they are in their files. The others tell it which are
-/// active: until the next editing mode it switches none.
-bool ReplicationRules::isWaitingForOthers(QvExtension& extension) const
+/// While the application simulates, the configuration module tells those that join which configurations are active.
+/// Frames would tell the newcomers before it does, and those of a master that has started again what its files say.
+void ReplicationRules::addMarkedFields(QvExtension& extension)
 {
-    return m_context.isMaster() && m_context.mApplication &&
-           m_context.mApplication->getApplicationMode() != eApplicationMode::kEditing &&
-           implementationAs<QvContent::Configuration>(&extension);
+    Fields marked;
+    _addFieldObserverWithMetadata(*extension.getInputContainer(), marked);
+    bool const isConfiguration = !marked.empty() && implementationAs<QvContent::Configuration>(&extension);
+    if (!isConfiguration || !m_context.isMaster() || isEditing()) {
+        for (auto const& field : marked) {
+            _addField(*field, ReplicationReason::kMarked);
+        }
+    }
+    if (isConfiguration) {
+        m_configurationFields[&extension] = std::move(marked);
+    }
+}
+
+bool ReplicationRules::isEditing() const
+{
+    return !m_context.mApplication || m_context.mApplication->getApplicationMode() == eApplicationMode::kEditing;
 }
 
 /// A container that is marked goes whole.
-void ReplicationRules::_addFieldObserverWithMetadata(FieldBase const& field, Fields& marked)
+void ReplicationRules::_addFieldObserverWithMetadata(FieldBase const& field, Fields& marked) const
 {
     if (field.getMetadataAsBool(QvData::kMetadataReplicated) && field._getIncomingConnections().empty()) {
-        if (!isWaitingForOthers(*field.getOwnerExtension())) {
-            _addField(field, ReplicationReason::kMarked);
-        }
         marked.emplace_back(&field);
         return;
     }
@@ -124,7 +130,7 @@ void ReplicationRules::_onExtensionRemoved(QvExtension& extension)
 {
     m_fields._removeFields((*m_context.mExtensionHashMap)[&extension]);
     m_ownership._removeFieldsObserver(&extension);
-    mMetadataFields.erase(&extension);
+    m_configurationFields.erase(&extension);
     if (!mQhlFieldObservers.empty() && implementationAs<QvQHLInterface>(&extension)) {
         forgetQhlFields(*extension.getFieldsContainer());
     }
@@ -222,19 +228,7 @@ void ReplicationRules::_onQHLFieldChanged(FieldBase const& field)
         return;
     }
     _addField(field, ReplicationReason::kInterface);
-    mChangedQhlFields.emplace_back(&field);
     endQhlFieldObserver(field);
-}
-
-/// Some may have left with their connections or extensions.
-void ReplicationRules::waitForChanges()
-{
-    for (auto const& field : std::exchange(mChangedQhlFields, {})) {
-        if (field && m_fields.contains(*field, ReplicationReason::kInterface)) {
-            _removeField(*field, ReplicationReason::kInterface);
-            _addQhlField(*field);
-        }
-    }
 }
 
 // Modes and devices
@@ -246,7 +240,7 @@ void ReplicationRules::onApplicationModeChange(eApplicationMode previous, eAppli
     }
     bool const starts = next == eApplicationMode::kSimulating;
     bool const ends = next == eApplicationMode::kEditing;
-    for (auto const& [extension, fields] : mMetadataFields) {
+    for (auto const& [extension, fields] : m_configurationFields) {
         for (auto const& field : fields) {
             if (field && starts) {
                 _removeField(*field, ReplicationReason::kMarked);
@@ -260,7 +254,6 @@ void ReplicationRules::onApplicationModeChange(eApplicationMode previous, eAppli
             serializer->sendWhole();
         }
     }
-    waitForChanges();
 }
 
 void ReplicationRules::enableDeviceTransfer(QvExtension& device)

@@ -29,7 +29,7 @@ bool isConnectedOutside(QvData::FieldBase const& interfaceField);
 /// - an input or output that feeds a field of any extension, but for parameters, which follow outputs while editing;
 /// - fields of an object's interface (QvQHLInterface) once they are changed, as what lies within the object follows
 ///   them;
-/// - inputs that carry kMetadataReplicated, while editing;
+/// - inputs that carry kMetadataReplicated; those of configurations in editing mode only;
 /// - all inputs and outputs of a device that is being calibrated.
 ///
 /// A master writes these into its frames; on the other processes they may be taken over. Belongs to the simulation
@@ -66,19 +66,19 @@ private:
     void _addQhlField(QvData::FieldBase const& field);
     void _removeQhlField(QvData::FieldBase const& field);
     void _onQHLFieldChanged(QvData::FieldBase const& field);
-    bool isWaitingForOthers(QvExtension& extension) const;
-    void _addFieldObserverWithMetadata(QvData::FieldBase const& field, Fields& marked);
+    void addMarkedFields(QvExtension& extension);
+    bool isEditing() const;
+    void _addFieldObserverWithMetadata(QvData::FieldBase const& field, Fields& marked) const;
     void endQhlFieldObserver(QvData::FieldBase const& field);
     void forgetQhlFields(QvData::FieldBase const& field);
-    void waitForChanges();
 
     ReplicationContext& m_context;
     ReplicatedFields& m_fields;
     FieldOwnership& m_ownership;
-    std::unordered_map<QvExtension const*, Fields> mMetadataFields;
+    /// The marked inputs of each configuration.
+    std::unordered_map<QvExtension const*, Fields> m_configurationFields;
     /// Not changed yet.
     std::unordered_map<QvData::FieldBase const*, QvData::DelegateConnection> mQhlFieldObservers;
-    Fields mChangedQhlFields;
 };
 
 } // namespace QvSim

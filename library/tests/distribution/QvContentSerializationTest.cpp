@@ -217,35 +217,32 @@ TEST_F(QvContentSerializationTest, FieldsThatFeedOthersAreSentAsLongAsTheyDo)
     }
 }
 
-TEST_F(QvContentSerializationTest, MarkedInputsAreSentWhileEditing)
+/// A process that joins after the mode change has not seen what was set before it.
+TEST_F(QvContentSerializationTest, WhatWasSetWhileEditingReachesProcessesThatJoinTheSimulation)
 {
-    QvContentSerialization& master = *m_sides[0].serialization;
-    QvExtension& extension = m_sides[0].add("configuration");
-    FieldBase& marked = *extension.addInput("marked", Types::kBooleanType, QvExtension::kLastIndex);
-    marked.setMetadata(kMetadataReplicated, true);
-    EXPECT_EQ(countSentFields(), 0);
-    // Extensions have their fields when they come.
-    Qv::QvSmartPtr<QvExtension> const held(&extension);
-    m_sides[0].dispatcher->removeExtension(&extension);
-    m_sides[0].dispatcher->addExtension(&extension);
-    EXPECT_EQ(countSentFields(), 1);
-    master.onApplicationModeChange(eApplicationMode::kEditing, eApplicationMode::kPlayback);
-    EXPECT_EQ(countSentFields(), 1);
-    master.onApplicationModeChange(eApplicationMode::kPlayback, eApplicationMode::kSimulating);
-    EXPECT_EQ(countSentFields(), 0);
-    // Back by way of what was recorded.
-    master.onApplicationModeChange(eApplicationMode::kSimulating, eApplicationMode::kPlayback);
-    master.onApplicationModeChange(eApplicationMode::kPlayback, eApplicationMode::kEditing);
-    EXPECT_EQ(countSentFields(), 1);
-    master.onApplicationModeChange(eApplicationMode::kEditing, eApplicationMode::kSimulating);
-    // One that also feeds another field is wanted twice.
-    auto* const connection = m_sides[0].connect(marked);
-    EXPECT_EQ(countSentFields(), 1);
-    master.onApplicationModeChange(eApplicationMode::kSimulating, eApplicationMode::kEditing);
-    delete connection;
-    EXPECT_EQ(countSentFields(), 1);
-    master.onApplicationModeChange(eApplicationMode::kEditing, eApplicationMode::kSimulating);
-    EXPECT_EQ(countSentFields(), 0);
+    Qv::QvSmartPtr<QvExtension> marked[4];
+    std::vector<FieldBase*> fields;
+    auto const addFields = [&](Side& side) {
+        auto& extension = marked[fields.size() / 2] = new QvExtension;
+        fields.push_back(extension->addInput("marked", Types::kIntegerType, QvExtension::kLastIndex));
+        fields.back()->setMetadata(kMetadataReplicated, true);
+        side.add(extension, "configuration");
+        Qv::QvSmartPtr<QvExtension> const interface(new QvExtension);
+        new QvQHLInterface(interface.get());
+        side.add(interface, "interface");
+        fields.push_back(interface->addInput("speed", Types::kIntegerType, QvExtension::kLastIndex));
+        side.connect(*fields.back());
+    };
+    addEverywhere(addFields);
+    fields[0]->setValue(5);
+    fields[1]->setValue(6);
+    exchange();
+    m_sides[0].serialization->onApplicationModeChange(eApplicationMode::kEditing, eApplicationMode::kSimulating);
+    exchange();
+    Side late(QvContentSerialization::kSlave, m_application.get());
+    addFields(late);
+    transfer(m_sides[0], late);
+    EXPECT_EQ(valuesOf(fields), (Values{5, 6, 5, 6, 5, 6, 5, 6}));
 }
 
 TEST_F(QvContentSerializationTest, InterfacesOfObjectsAreSentOnceTheyChange)
@@ -272,8 +269,6 @@ TEST_F(QvContentSerializationTest, InterfacesOfObjectsAreSentOnceTheyChange)
     outputs[0]->setValue(6);
     EXPECT_EQ(countSentFields(), 2);
 
-    m_sides[0].serialization->onApplicationModeChange(eApplicationMode::kEditing, eApplicationMode::kSimulating);
-    EXPECT_EQ(countSentFields(), 0);
     inputs[0]->setValue(7);
     exchange();
     EXPECT_EQ(valuesOf(inputs), Values(3, 7));
