@@ -20,8 +20,9 @@ class EventData;
 namespace QvContent {
 
 /// A handle of one named list of key frames, on any process. Its commands go to the key-frame module of the master as
-/// events; it follows the answers for its list, whoever asked, and tells its listeners. Belongs to the simulation
-/// thread.
+/// events; it follows the answers for its list, whoever asked, and tells its listeners. When a process joins, the
+/// handle opens its list again: that process may be the master, after a crash or for the first time. Belongs to the
+/// simulation thread.
 class KeyFrameList : public Qv::QvRefCount
 {
 public:
@@ -75,6 +76,7 @@ public:
     void clear();
 
 private:
+    void open();
     void onKeyFrameResponse(QvSim::EventData const& data);
     void onListResponse(QvSim::EventData const& data);
     void append(KeyFrame const& keyFrame);
@@ -86,6 +88,8 @@ private:
     bool m_persisted;
     eStatus m_status = kUnknown;
     Qv::QvArray<KeyFrame> m_keyFrames;
+    /// Those that the master has listed since its last answer about the whole list.
+    Qv::QvArray<KeyFrame> m_listedKeyFrames;
     Qv::QvArray<Qv::QvSmartPtr<Listener>> m_listeners;
     std::string m_path;
     QvSim::EventListenerList m_registrations;

@@ -4,10 +4,12 @@
 #include "Qv/HoldIfOwned.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContextStaticHack.h"
+#include "application/QvApplication.h"
 #include "events/EventManager.h"
 #include "modules/KeyFrameEvents.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace QvContent {
 
@@ -54,8 +56,10 @@ KeyFrameList::KeyFrameList(std::string const& name, bool persisted, QvSim::Appli
 {
     QvSim::EventManager* const events = m_context.getEventManager();
     m_registrations << events->registerListener(KeyFrameListEvent, this, &KeyFrameList::onListResponse)
-                    << events->registerListener(KeyFrameEvent, this, &KeyFrameList::onKeyFrameResponse);
-    sendListCommand(m_context, kListGet, m_name, m_persisted);
+                    << events->registerListener(KeyFrameEvent, this, &KeyFrameList::onKeyFrameResponse)
+                    << events->registerListener(QvSim::QvApplication::kNewNetworkApplicationAddedEvent,
+                           QvSim::EventManager::Callback([this](EventData const&) { open(); }));
+    open();
 }
 
 KeyFrameList::KeyFrameList(std::string const& name, bool persisted)
@@ -84,6 +88,14 @@ void KeyFrameList::unregisterListener(Listener* listener)
 }
 
 // Commands
+
+void KeyFrameList::open()
+{
+    // Opening a list that somebody has removed would make it again.
+    if (m_status != kRemoved && m_status != kInvalidated) {
+        sendListCommand(m_context, kListGet, m_name, m_persisted);
+    }
+}
 
 QvSim::QvUuid KeyFrameList::saveKeyFrame()
 {
@@ -136,6 +148,7 @@ void KeyFrameList::onKeyFrameResponse(EventData const& data)
     case kKeyFrameListed:
         if (answer.error == KeyFrameManager::kNoError) {
             append(keyFrame);
+            m_listedKeyFrames.push_back(keyFrame);
         }
         break;
     case kKeyFrameSave:
@@ -178,6 +191,8 @@ void KeyFrameList::onListResponse(EventData const& data)
     case kListRemove:
         break;
     case kListGet:
+        // A former master may have had others.
+        m_keyFrames = std::exchange(m_listedKeyFrames, {});
         if (isNewStatus) {
             m_persisted = answer.persisted;
             m_path = m_persisted ? answer.path : std::string();

@@ -347,6 +347,18 @@ TEST_F(KeyFrameModuleTest, servesWheneverItsProcessIsTheMaster)
     (*application)->setCommunicationModel(eCommunicationModel::kMaster);
     Qv::QvSmartPtr<Diary> const diary(new Diary);
     save(open("master", false, diary), *diary);
+
+    // The master tells that it has joined: the earlier handle follows it, and forgets what a former master had.
+    auto& events = *(*application)->getApplicationContext().getEventManager();
+    KeyFrameEventData former;
+    former.command = kKeyFrameSave;
+    former.error = KeyFrameManager::kNoError;
+    former.name = "slave";
+    events.sendEvent(KeyFrameEvent, toEventData(former));
+    runUntil([&] { return unanswered->getKeyFrames().size() == 1; });
+    events.sendEvent(QvSim::QvApplication::kNewNetworkApplicationAddedEvent, QvSim::EventData() << 1u);
+    runUntil([&] { return unanswered->getStatus() == KeyFrameList::kValid; });
+    EXPECT_TRUE(unanswered->getKeyFrames().empty());
 }
 
 TEST_F(KeyFrameModuleTest, makesRoomOnAFullDisk)
