@@ -67,19 +67,30 @@ FieldOwners::FieldToOwner& FieldOwners::_setOwner(FieldBase const& field, QvUuid
     return entry;
 }
 
-/// It is later than all that is known here.
-FieldOwners::FieldToOwner& FieldOwners::change(FieldBase const& field)
+/// With a stamp that is later than all that is known here.
+FieldOwners::FieldToOwner& FieldOwners::setLastOwner(FieldBase const& field, QvUuid const& owner, std::uint32_t frame)
 {
-    Stamp stamp{m_context.mFrame, 0};
+    Stamp stamp{frame, 0};
     FieldToOwner const* const entry = find(&field);
     if (entry && !isOld(*entry) && distance(entry->mLastChange.frame, stamp.frame) <= 0) {
         stamp = {entry->mLastChange.frame, entry->mLastChange.count + 1};
     }
-    FieldToOwner& changed = _setOwner(field, m_context.mLocalUuid, stamp);
+    return _setOwner(field, owner, stamp);
+}
+
+FieldOwners::FieldToOwner& FieldOwners::change(FieldBase const& field)
+{
+    FieldToOwner& changed = setLastOwner(field, m_context.mLocalUuid, m_context.mFrame);
     if (!m_context.isMaster()) {
         changed.mKnownSince = {};
     }
     return changed;
+}
+
+void FieldOwners::follow(FieldBase const& field, QvUuid const& sender, Stamp const& cause)
+{
+    bool const isAhead = distance(m_context.mFrame, cause.frame) > 0;
+    setLastOwner(field, sender, isAhead ? cause.frame : m_context.mFrame);
 }
 
 FieldOwners::FieldToOwner* FieldOwners::takeOver(FieldBase const& field, QvUuid const& sender, Stamp const& stamp)

@@ -65,6 +65,10 @@ public:
     /// Another process has changed it. Null when a later change is known.
     FieldToOwner* takeOver(QvData::FieldBase const& field, QvUuid const& sender, Stamp const& stamp);
 
+    /// The field has a new value because another one has changed. It goes with that: frames which the master wrote
+    /// before, and what others made of an earlier value, must not replace the new one.
+    void follow(QvData::FieldBase const& field, QvUuid const& sender, Stamp const& cause);
+
     void erase(QvData::FieldBase const& field) { mFieldToOwners.erase(&field); }
 
     void eraseTree(QvData::FieldBase const& top);
@@ -77,6 +81,7 @@ public:
     Entries const& getEntries() const { return mFieldToOwners; }
 
 private:
+    FieldToOwner& setLastOwner(QvData::FieldBase const& field, QvUuid const& owner, std::uint32_t frame);
     FieldToOwner& _setOwner(QvData::FieldBase const& field, QvUuid const& owner, Stamp const& stamp);
     void noteFrame(FieldToOwner& entry) const;
     bool isOld(FieldToOwner const& entry) const;

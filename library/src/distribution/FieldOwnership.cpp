@@ -174,6 +174,9 @@ void FieldOwnership::onFieldChanged(FieldBase const& changed, ObservedFields con
     }
     if (observed.isLocal) {
         _onNeedToChangeFieldOwnershipLocallyOnly(field);
+    } else if (m_received.mShouldWriteValue && !observed.isWatched) {
+        // All processes receive the change that this one follows from, and make the same of it: nobody has to be told.
+        m_owners.follow(field, m_received.mSender, m_received.mStamp);
     } else {
         _onNeedToChangeFieldOwnership(field);
     }
@@ -289,7 +292,9 @@ FieldOwnership::Reading::Reading(
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueInPlayback};
     } else {
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueSingleFieldChange,
-            .mOwnerChanged = field.isValid() && ownership.takeOver(field, sender, stamp)};
+            .mOwnerChanged = field.isValid() && ownership.takeOver(field, sender, stamp),
+            .mSender = sender,
+            .mStamp = stamp};
     }
 }
 

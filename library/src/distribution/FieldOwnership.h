@@ -68,6 +68,9 @@ private:
         bool isFrame = false;
         /// This very change has made the sender the owner.
         bool mOwnerChanged = false;
+        /// Of the change.
+        QvUuid mSender = QvUuid::NullUuid();
+        Stamp mStamp{};
     };
 
 public:

@@ -41,6 +41,37 @@ struct Device : IExtension, IDevice
     Field<int> m_angle;
 };
 
+/// Computes an output from its inputs, as plug-ins do in all processes.
+struct Gear : IExtension
+{
+    explicit Gear(QvExtension* proxy)
+        : IExtension(proxy, 0)
+        , m_speed("speed", 0, proxy->getInputContainer())
+        , m_load("load", 0, proxy->getInputContainer())
+        , m_torque("torque", 0, proxy->getOutputContainer())
+    {
+        auto const compute = [this](FieldBase const&) { m_torque = 2 * m_speed.getValue() + m_load.getValue(); };
+        m_speed.addObserver(compute);
+        m_load.addObserver(compute);
+    }
+
+    Field<int> m_speed;
+    Field<int> m_load;
+    Field<int> m_torque;
+};
+
+/// Counts the changes that processes tell.
+struct ChangeCounter : QvSimEventListener
+{
+    ChangeCounter() { QvEventDispatcher::registerListener(kEvent, this); }
+    ~ChangeCounter() override { QvEventDispatcher::unregisterListener(kEvent, this); }
+
+    void listenEvent(QvSimEvent const&) override { ++count; }
+
+    static inline std::int32_t const kEvent = QvSimEventID::create("Extension Field Change Event", true);
+    int count = 0;
+};
+
 /// A master and two slaves.
 class QvContentSerializationTest : public testing::Test
 {
@@ -438,17 +469,9 @@ TEST_F(QvContentSerializationTest, AFieldThatOnlyFollowsAReceivedOneBelongsToNob
         exchange();
         EXPECT_EQ(valuesOf(levels), Values(3, value));
     }
-    struct Listener : QvSimEventListener
-    {
-        void listenEvent(QvSimEvent const&) override { ++events; }
-
-        int events = 0;
-    } listener;
-    auto const id = QvSimEventID::create("Extension Field Change Event", true);
-    QvEventDispatcher::registerListener(id, &listener);
+    ChangeCounter const changes;
     deliverEvents();
-    QvEventDispatcher::unregisterListener(id, &listener);
-    EXPECT_EQ(listener.events, 0);
+    EXPECT_EQ(changes.count, 0);
 }
 
 TEST_F(QvContentSerializationTest, WhatTheMasterTellsOfAnInputGivesWayToWhatFeedsIt)
@@ -472,20 +495,6 @@ TEST_F(QvContentSerializationTest, WhatTheMasterTellsOfAnInputGivesWayToWhatFeed
 
 TEST_F(QvContentSerializationTest, WhatFollowsFromAFrameDoesNotComeBackToTheMaster)
 {
-    struct Gear : IExtension
-    {
-        explicit Gear(QvExtension* proxy)
-            : IExtension(proxy, 0)
-            , m_speed("speed", 0, proxy->getInputContainer())
-            , m_torque("torque", 0, proxy->getOutputContainer())
-        {
-            m_speed.addObserver([this](FieldBase const&) { m_torque = 2 * m_speed.getValue(); });
-        }
-
-        Field<int> m_speed;
-        Field<int> m_torque;
-    };
-
     std::vector<FieldBase*> flows;
     std::vector<FieldBase*> torques;
     for (Side& side : m_sides) {
@@ -506,6 +515,36 @@ TEST_F(QvContentSerializationTest, WhatFollowsFromAFrameDoesNotComeBackToTheMast
     flows[0]->setValue(2);
     deliverEvents();
     EXPECT_EQ(valuesOf(torques), (Values{4, 4, 4, 4, 2, 2, 2, 2, 2, 2, 2, 2}));
+}
+
+/// Each of two slaves has not heard of the other one's change when it computes the torque.
+TEST_F(QvContentSerializationTest, WhatFollowsFromChangesThatCrossIsRightEverywhereAndNotToldAgain)
+{
+    std::vector<Gear*> gears;
+    std::vector<FieldBase*> torques;
+    for (Side& side : m_sides) {
+        Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+        gears.push_back(new Gear(extension.get()));
+        side.add(extension, "gear");
+        for (FieldBase* const field : {&gears.back()->m_speed, &gears.back()->m_load, &gears.back()->m_torque}) {
+            side.connect(*field);
+        }
+        torques.push_back(&gears.back()->m_torque);
+    }
+    for (int const value : {1, 2, 3}) {
+        exchange();
+        SlaveData olderFrame;
+        m_sides[0].serialization->saveContentState(olderFrame);
+        ChangeCounter const changes;
+        gears[1]->m_speed = value;
+        gears[2]->m_load = value;
+        deliverEvents();
+        deliverEvents();
+        EXPECT_EQ(changes.count, 4) << "two inputs, and the torque twice";
+        m_sides[1].serialization->restoreContentState(olderFrame);
+        m_sides[2].serialization->restoreContentState(olderFrame);
+        EXPECT_EQ(valuesOf(torques), Values(3, 3 * value));
+    }
 }
 
 TEST_F(QvContentSerializationTest, WhatAProducerSetsFromAFrameDoesNotComeBackToTheMaster)
