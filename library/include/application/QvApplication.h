@@ -6,6 +6,7 @@
 #include "QvData/DelegateConnection.h"
 #include "QvPlatform/Timer.h"
 #include "application/ApplicationContext.h"
+#include "application/SharedSetting.h"
 #include "application/eCommunicationModel.h"
 #include "events/EventId.h"
 #include "events/EventListenerList.h"
@@ -67,8 +68,9 @@ public:
     void sendExitApplicationRequest(eExitRequestMode mode) const;
     void pause(bool paused);
     void resume();
-    /// Runs one frame of a paused simulation.
+    /// Runs one frame of a paused simulation. A later pause() or resume() counts instead.
     void stepOnce();
+    /// In all processes.
     void setSyncMode(eSynchronizationMode mode);
 
     eSynchronizationMode getSyncMode() const;
@@ -159,6 +161,8 @@ private:
     void registerEventListeners();
     static void reportError(
         ApplicationContext const& context, QvWeakInterface<ApplicationObject> const& root, std::string const& text);
+    void takeStep();
+    void onSyncModeEvent(EventData const& data);
     void runFrame(Timer::Time const& frameStart, QvScopedProfilingSection& section);
     void runModuleSequence();
     void sendEvent(EventId event, EventData const& data) const;
@@ -167,6 +171,11 @@ private:
     ApplicationContext m_context;
     EventListenerList m_eventListeners;
     bool m_stopRequested = false;
+    /// Frames that are still to run before the simulation is paused again.
+    unsigned m_steps = 0;
+    bool m_isStepping = false;
+    SharedSetting m_sharedFrameRate{kRequestChangeFrameRateEvent};
+    SharedSetting m_sharedSyncMode{kRequestSetSyncModeEvent};
     std::optional<Timer::Time> m_waitReference;
     std::optional<Timer::Time> m_waitClock;
     std::optional<Timer::Time> m_lastTick;

@@ -186,7 +186,12 @@ void QvApplication::registerEventListeners()
                      << events.registerListener(kStepOnceEvent, this, &QvApplication::_onStepOnce)
                      << events.registerListener(
                             kRequestChangeFrameRateEvent, this, &QvApplication::_onRequestChangeFrameRate)
-                     << events.registerListener(kRequestSetSyncModeEvent, this, &QvApplication::_onSetSyncMode);
+                     << events.registerListener(kRequestSetSyncModeEvent, this, &QvApplication::onSyncModeEvent)
+                     << events.registerListener(
+                            kNewNetworkApplicationAddedEvent, EventManager::Callback([this](EventData const&) {
+                                m_sharedFrameRate.tell();
+                                m_sharedSyncMode.tell();
+                            }));
 }
 
 QvApplication::~QvApplication()
@@ -318,6 +323,7 @@ void QvApplication::runModuleSequence()
 bool QvApplication::_preModuleSequence()
 {
     static_cast<EventManagerImplementation*>(m_context.getEventManager())->dispatchLocally();
+    takeStep();
     m_context.getData()->m_executeLaterManager->executeFunctionsInPreModuleSequence();
     return !m_stopRequested;
 }
@@ -446,6 +452,8 @@ void QvApplication::_onSetPause(EventData const& data)
     if (isMaster()) {
         bool paused = false;
         data >> paused;
+        m_steps = 0;
+        m_isStepping = false;
         m_rootObject->setPauseImmediately(paused);
     }
 }
@@ -458,11 +466,19 @@ void QvApplication::stepOnce()
 void QvApplication::_onStepOnce(EventData const&)
 {
     if (isMaster()) {
+        ++m_steps;
+    }
+}
+
+/// At the start of a frame.
+void QvApplication::takeStep()
+{
+    if (m_steps > 0) {
+        --m_steps;
+        m_isStepping = true;
         m_rootObject->setPauseImmediately(false);
-        EventData data;
-        data << true;
-        // Arrives at the start of the next frame.
-        EventManagerInternal::sendEventLocally(kSetPausedEvent, data);
+    } else if (std::exchange(m_isStepping, false)) {
+        m_rootObject->setPauseImmediately(true);
     }
 }
 
@@ -473,6 +489,18 @@ void QvApplication::setSyncMode(eSynchronizationMode mode)
     sendEvent(kRequestSetSyncModeEvent, data);
 }
 
+void QvApplication::onSyncModeEvent(EventData const& data)
+{
+    std::int32_t value = -1;
+    bool isFromMaster = false;
+    data >> value >> isFromMaster;
+    bool const isMode = Qv::QvEnum::getEnumeration(&typeid(eSynchronizationMode)).hasValue(value);
+    if (isMode && !(isFromMaster && isMaster()) && m_sharedSyncMode.takes(data, isMaster())) {
+        _onSetSyncMode(EventData(data));
+    }
+}
+
+/// In this process only.
 void QvApplication::_onSetSyncMode(EventData const& data)
 {
     std::int32_t value = -1;
@@ -507,7 +535,7 @@ void QvApplication::_onRequestChangeFrameRate(EventData const& data)
 {
     double hertz = getSimulationFrameRate();
     data >> hertz;
-    if (hertz != getSimulationFrameRate()) {
+    if (!std::isnan(hertz) && m_sharedFrameRate.takes(data, isMaster())) {
         setSimulationFrameRate(hertz);
     }
 }

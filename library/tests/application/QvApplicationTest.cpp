@@ -22,6 +22,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <sstream>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -134,6 +135,36 @@ TEST_F(ApplicationTest, AFrameMovesTheTimeUnlessItIsPaused)
     }
     EXPECT_EQ(paused, (std::vector<bool>{false, true, true}));
     EXPECT_EQ(m_application->getFrame(), 2u);
+}
+
+TEST_F(ApplicationTest, OfSeveralCommandsInAFrameTheLastOneCountsAndEachStepIsAFrame)
+{
+    struct Case
+    {
+        std::string commands;
+        std::uint32_t frames;
+        bool isPaused;
+    };
+    for (Case const& test : {Case{"step resume", 5, false}, Case{"resume step", 1, true}, Case{"step pause", 0, true},
+             Case{"step step", 2, true}}) {
+        SCOPED_TRACE(test.commands);
+        m_application->pause(true);
+        m_application->update();
+        std::uint32_t const start = m_application->getFrame();
+        std::istringstream commands(test.commands);
+        for (std::string command; commands >> command;) {
+            if (command == "step") {
+                m_application->stepOnce();
+            } else {
+                m_application->pause(command == "pause");
+            }
+        }
+        for (int i = 0; i < 5; ++i) {
+            m_application->update();
+        }
+        EXPECT_EQ(m_application->getFrame() - start, test.frames);
+        EXPECT_EQ(m_application->isPaused(), test.isPaused);
+    }
 }
 
 TEST_F(ApplicationTest, AStopEndsTheRun)

@@ -1,0 +1,53 @@
+#include "application/SharedSetting.h"
+#include "JoinedApplications.h"
+
+using namespace QvSim;
+
+TEST(JoinedSharedSettingTest, AllHaveTheSameFrameRateAndSynchronizationMode)
+{
+    JoinedApplications::run(4, [](JoinedApplications& processes) {
+        QvApplication& application = processes.application();
+        auto const ask = [&](double hertz, eSynchronizationMode mode) {
+            EventData data;
+            data << hertz;
+            application.getApplicationContext().getEventManager()->sendEvent(
+                QvApplication::kRequestChangeFrameRateEvent, data);
+            application.setSyncMode(mode);
+        };
+        auto const runFrames = [&] {
+            for (int frame = 0; frame < 4; ++frame) {
+                processes.frame();
+            }
+        };
+        auto const joinLate = [&](int newcomer) {
+            processes.join(newcomer);
+            processes.in(newcomer, [&] {
+                application.getApplicationContext().getEventManager()->sendEvent(
+                    QvApplication::kNewNetworkApplicationAddedEvent, EventData() << 0u);
+            });
+            runFrames();
+        };
+        auto const expectEverywhere = [&](double hertz, eSynchronizationMode mode) {
+            processes.everywhere([&] {
+                EXPECT_EQ(application.getSimulationFrameRate(), hertz);
+                EXPECT_EQ(application.getSyncMode(), mode);
+            });
+        };
+
+        processes.joinAll(3);
+        // Two ask at once: the master hears the second one last.
+        processes.in(1, [&] { ask(30, eSynchronizationMode::kVSync); });
+        processes.in(2, [&] { ask(50, eSynchronizationMode::kSyncOff); });
+        runFrames();
+        expectEverywhere(50, eSynchronizationMode::kSyncOff);
+
+        // The next master hears of it from the slaves.
+        processes.crash(0);
+        processes.in(3, [&] { application.setCommunicationModel(eCommunicationModel::kMaster); });
+        joinLate(3);
+        expectEverywhere(50, eSynchronizationMode::kSyncOff);
+        processes.in(1, [&] { ask(25, eSynchronizationMode::kVSync); });
+        runFrames();
+        expectEverywhere(25, eSynchronizationMode::kVSync);
+    });
+}
