@@ -75,7 +75,8 @@ private:
     Configuration* findConfiguration(QvSim::QvContentID const& id) const;
     void followOthers();
     void sendRestored() const;
-    void followRestored(QvSim::EventData const& data);
+    void readRestored(QvSim::EventData const& data);
+    void followRestored();
     std::size_t countSlaves() const;
     bool hasStatusesOfLostProcesses() const;
     bool isSynchronized(QvSim::QvSmartInterface<Configuration> const& configuration, std::size_t slaveCount) const;
@@ -94,6 +95,9 @@ private:
     std::set<std::string> m_heardProcesses;
     /// What these have told first, by content id. The configurations may come with the same events.
     std::vector<std::pair<QvSim::QvContentID, Status>> m_firstStatuses;
+    /// What the master has restored of configurations that are not in the content yet: the restored state may show an
+    /// object that was hidden, which comes here with a later event.
+    std::vector<std::pair<QvSim::QvContentID, bool>> m_restored;
 };
 
 } // namespace QvContent

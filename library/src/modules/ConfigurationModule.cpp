@@ -99,6 +99,7 @@ void ConfigurationModule::onRemoveFromApplication(QvSim::QvApplication* applicat
 {
     mStatuses.clear();
     m_newConfigurations.clear();
+    m_restored.clear();
     mState->removeDispatcher(application->getContentDispatcher());
     mEventListeners.unregister();
     application->remove(mSequenceController.getExtension());
@@ -111,7 +112,7 @@ void ConfigurationModule::registerEventListeners()
     mEventListeners << events.registerListener(kRequestEvent,
                            [this](EventData const&) { mStatusRequested |= !getApplication()->isMaster(); })
                     << events.registerListener(kStatusEvent, this, &ConfigurationModule::_processSynchronizationEvents)
-                    << events.registerListener(kRestoredEvent, this, &ConfigurationModule::followRestored)
+                    << events.registerListener(kRestoredEvent, this, &ConfigurationModule::readRestored)
                     << events.registerListener(
                            QvSim::QvApplication::kNewNetworkApplicationAddedEvent, [this](EventData const&) {
                                m_heardProcesses.clear();
@@ -172,6 +173,9 @@ void ConfigurationModule::onPreUpdate(eApplicationMode)
 {
     Qv::AllSteps steps;
     steps.run([&] { followOthers(); });
+    if (mConfigurationsChanged) {
+        steps.run([&] { followRestored(); });
+    }
     bool const hadRequests = mState->hasRequests();
     steps.run([&] { mState->processRequests(false); });
     if (mState->takeRestored() && getApplication()->isMaster()) {
@@ -187,6 +191,7 @@ void ConfigurationModule::onPreUpdate(eApplicationMode)
     }
     if (mState->isEditing()) {
         m_newConfigurations.clear();
+        m_restored.clear();
     }
     steps.finish();
 }
@@ -318,23 +323,37 @@ void ConfigurationModule::sendRestored() const
     EventManagerInternal::sendEventRemotely(kRestoredEvent, data);
 }
 
-void ConfigurationModule::followRestored(EventData const& data)
+void ConfigurationModule::readRestored(EventData const& data)
 {
     if (getApplication()->isMaster()) {
         return;
     }
-    std::map<QvSim::QvSmartInterface<Configuration>, bool> restored;
+    m_restored.clear();
     while (data._getRemainingSize() >= kRestoredRecordSize) {
         std::uint64_t first = 0;
         std::uint64_t second = 0;
         bool isActive = false;
         data >> first >> second >> isActive;
-        if (auto* const configuration = findConfiguration(QvSim::QvContentID::createFromWords(first, second))) {
-            restored.emplace(configuration, isActive);
-        }
+        m_restored.emplace_back(QvSim::QvContentID::createFromWords(first, second), isActive);
     }
     mStatusRequested = true;
-    mState->follow(restored);
+    followRestored();
+}
+
+void ConfigurationModule::followRestored()
+{
+    std::map<QvSim::QvSmartInterface<Configuration>, bool> present;
+    std::erase_if(m_restored, [&](auto const& restored) {
+        Configuration* const configuration = findConfiguration(restored.first);
+        if (configuration) {
+            present.emplace(configuration, restored.second);
+        }
+        return configuration != nullptr;
+    });
+    if (!present.empty()) {
+        mStatusRequested = true;
+        mState->follow(present);
+    }
 }
 
 std::size_t ConfigurationModule::countSlaves() const

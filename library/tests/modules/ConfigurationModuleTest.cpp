@@ -20,6 +20,8 @@ QvSim::EventId const kRequest =
     QvSim::EventManagerInternal::createInternalEventId("ConfigurationModule: Synchronization Request");
 QvSim::EventId const kStatus =
     QvSim::EventManagerInternal::createInternalEventId("ConfigurationModule: Synchronization Status");
+QvSim::EventId const kRestored =
+    QvSim::EventManagerInternal::createInternalEventId("ConfigurationModule: Restored Configurations");
 
 /// One process of a simulation. The test speaks for the others.
 class ConfigurationModuleTest : public ConfiguredApplication
@@ -159,4 +161,24 @@ TEST_F(ConfigurationModuleTest, ASlaveTellsWhatIsActiveHere)
     EXPECT_EQ(takeSent(kStatus).size(), 1u);
     m_module->doPreApplicationModeChangeAction(eApplicationMode::kEditing, eApplicationMode::kSimulating);
     EXPECT_EQ(takeSent(kStatus).size(), 1u);
+}
+
+/// A state that the master restores may show an object again that was hidden: the slaves hear of it later.
+TEST_F(ConfigurationModuleTest, ASlaveFollowsWhatWasRestoredAlsoWhenTheConfigurationComesLater)
+{
+    m_application->update();
+    m_application->getApplicationObject()->m_communicationModel = QvSim::eCommunicationModel::kSlave;
+    m_application->_setApplicationMode(eApplicationMode::kSimulating);
+    Configuration const day = makeUnusedConfiguration("Day");
+    EventData restored;
+    for (Configuration const& configuration : {m_night, day}) {
+        auto const [first, second] = configuration.extension->getContentID().getRuntimeIDAsWords();
+        restored << first << second << true;
+    }
+    m_application->getApplicationContext().getEventManager()->sendEvent(kRestored, restored);
+    m_application->update();
+    EXPECT_TRUE(m_night.isActivated());
+    m_application->add(day);
+    m_application->update();
+    EXPECT_TRUE(day.isActivated());
 }

@@ -272,6 +272,7 @@ TEST(ConfiguredProcessesTest, WhoComesWhileTheOthersSimulateHearsWhatIsActive)
     std::array<Milestone, 2> isNightActive;
     std::array<Milestone, 2> isEditing;
     Milestone isSimulating;
+    Milestone isFirstAtRest;
     Milestone hasNewMaster;
     Milestone isOver;
     Process first([&] {
@@ -282,7 +283,10 @@ TEST(ConfiguredProcessesTest, WhoComesWhileTheOthersSimulateHearsWhatIsActive)
         member.runUntil([&] { return isNightActive[0].isReached(); });
         member.changeMode(eApplicationMode::kSimulating);
         isSimulating.reach();
-        member.runUntil([] { return false; });
+        member.runUntil([&] { return isNightActive[1].isReached(); });
+        // Killed while it writes, it would leave half a message on the tape, behind which nobody can read.
+        isFirstAtRest.reach();
+        ::pause();
     });
     auto const follow = [&](std::size_t number) {
         Member member(tape, eCommunicationModel::kSlave, path);
@@ -301,7 +305,7 @@ TEST(ConfiguredProcessesTest, WhoComesWhileTheOthersSimulateHearsWhatIsActive)
     Process const old([&] { follow(0); });
     isSimulating.wait();
     Process const young([&] { follow(1); });
-    isNightActive[1].wait();
+    isFirstAtRest.wait();
 
     first.kill();
     Process const second([&] {
