@@ -20,8 +20,7 @@ constexpr std::size_t kMostUsedFrames = 8;
 void FrameBuffer::add(FrameStamp const& stamp, std::span<std::uint8_t const> message)
 {
     std::lock_guard const lock(m_mutex);
-    if (isFull()) {
-        passOverOne();
+    while (!hasRoomFor(message.size()) && passOverOne()) {
     }
     if (m_used.empty()) {
         m_used.emplace_back();
@@ -47,9 +46,10 @@ void FrameBuffer::setCapacity(std::size_t frames)
     m_capacity = frames;
 }
 
-bool FrameBuffer::isFull() const
+/// There is always room for two frames, however large they are.
+bool FrameBuffer::hasRoomFor(std::size_t bytes) const
 {
-    return m_frames.size() >= m_capacity || (m_frames.size() > 1 && m_bytes >= kMostBytes);
+    return m_frames.size() < m_capacity && (m_frames.size() < 2 || m_bytes + bytes <= kMostBytes);
 }
 
 /// The next one takes over what later frames build on.
@@ -69,15 +69,18 @@ void FrameBuffer::passOver(Frames::iterator frame)
     m_used.resize(std::min(m_used.size(), kMostUsedFrames));
 }
 
-void FrameBuffer::passOverOne()
+/// False when each of the frames is the last one of its mode.
+bool FrameBuffer::passOverOne()
 {
     auto const isOfOneMode = [](Frame const& frame, Frame const& next) {
         return frame.stamp.applicationMode == next.stamp.applicationMode;
     };
     auto const frame = std::adjacent_find(m_frames.begin(), m_frames.end(), isOfOneMode);
-    if (frame != m_frames.end()) {
-        passOver(frame);
+    if (frame == m_frames.end()) {
+        return false;
     }
+    passOver(frame);
+    return true;
 }
 
 FrameBuffer::Frame* FrameBuffer::takeNext()
@@ -94,7 +97,8 @@ FrameBuffer::Frame* FrameBuffer::takeAt(double time, double timeStep)
         return take(findNext());
     }
     auto const due = findDue(time, timeStep);
-    return take(due == m_frames.end() && isFull() ? m_frames.begin() : due);
+    bool const isFull = !hasRoomFor(m_frames.back().message.size());
+    return take(due == m_frames.end() && isFull ? m_frames.begin() : due);
 }
 
 FrameBuffer::Frames::iterator FrameBuffer::findNext()

@@ -53,9 +53,9 @@ public:
 private:
     using Frames = std::list<Frame>;
 
-    bool isFull() const;
+    bool hasRoomFor(std::size_t bytes) const;
     void passOver(Frames::iterator frame);
-    void passOverOne();
+    bool passOverOne();
     Frames::iterator findNext();
     Frames::iterator findDue(double time, double timeStep);
     Frame* take(Frames::iterator chosen);

@@ -140,11 +140,12 @@ TEST(FrameBuffer, WhoeverPassesOverFramesMissesNothingOfVectors)
 TEST(FrameBuffer, ABusySlaveKeepsNoMoreThanACertainAmount)
 {
     FrameBuffer buffer;
-    std::vector<std::uint8_t> const message(1 << 20);
-    for (int i = 0; i < 200; ++i) {
-        buffer.add({double(i), 0}, message);
+    std::vector<std::uint8_t> const small(1 << 10);
+    std::vector<std::uint8_t> const large(1 << 20);
+    for (int i = 0; i < 500; ++i) {
+        buffer.add({double(i), 0}, i < 300 ? small : large); // What the slave is busy with makes them grow.
     }
-    EXPECT_GT(buffer.takeStatistics().skipped, 100u);
+    EXPECT_EQ(buffer.takeStatistics().skipped, 500u - 64u);
     // One that is full shows frames before their time.
     EXPECT_TRUE(buffer.takeAt(1, 1));
     EXPECT_FALSE(buffer.takeAt(1, 1));
