@@ -93,10 +93,14 @@ void FieldOwners::follow(FieldBase const& field, QvUuid const& sender, Stamp con
     setLastOwner(field, sender, isAhead ? cause.frame : m_context.mFrame);
 }
 
-FieldOwners::FieldToOwner* FieldOwners::takeOver(FieldBase const& field, QvUuid const& sender, Stamp const& stamp)
+FieldOwners::FieldToOwner* FieldOwners::takeOver(
+    FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp)
 {
+    if (!stamp) {
+        return &setLastOwner(field, sender, m_context.mFrame + 1);
+    }
     FieldToOwner const* const entry = find(&field);
-    return entry && !isLater(stamp, sender, *entry) ? nullptr : &_setOwner(field, sender, stamp);
+    return entry && !isLater(*stamp, sender, *entry) ? nullptr : &_setOwner(field, sender, *stamp);
 }
 
 /// Of two that nobody has seen before he made the other one, any will do, but the same everywhere.

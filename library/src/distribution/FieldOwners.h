@@ -62,8 +62,9 @@ public:
 
     /// This process changes the field now.
     FieldToOwner& change(QvData::FieldBase const& field);
-    /// Another process has changed it. Null when a later change is known.
-    FieldToOwner* takeOver(QvData::FieldBase const& field, QvUuid const& sender, Stamp const& stamp);
+    /// Another process has changed it. Null when a later change is known. A change without a stamp is later than all
+    /// that are known.
+    FieldToOwner* takeOver(QvData::FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp);
 
     /// The field has a new value because another one has changed. It goes with that: frames which the master wrote
     /// before, and what others made of an earlier value, must not replace the new one.

@@ -283,7 +283,7 @@ FieldOwnership::Reading::Reading(FieldOwnership& ownership, std::uint32_t frame)
 }
 
 FieldOwnership::Reading::Reading(
-    FieldOwnership& ownership, FieldBase const& field, QvUuid const& sender, Stamp const& stamp)
+    FieldOwnership& ownership, FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp)
     : m_ownership(ownership)
     , m_outer(ownership.m_received)
 {
@@ -294,7 +294,7 @@ FieldOwnership::Reading::Reading(
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueSingleFieldChange,
             .mOwnerChanged = field.isValid() && ownership.takeOver(field, sender, stamp),
             .mSender = sender,
-            .mStamp = stamp};
+            .mStamp = stamp.value_or(Stamp{ownership.m_context.mFrame + 1})};
     }
 }
 
@@ -304,7 +304,7 @@ FieldOwnership::Reading::~Reading()
 }
 
 /// Whether the value counts: not when a later one has replaced it, nor when it comes back to its sender.
-bool FieldOwnership::takeOver(FieldBase const& field, QvUuid const& sender, Stamp const& stamp)
+bool FieldOwnership::takeOver(FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp)
 {
     FieldOwners::FieldToOwner* const entry =
         sender == m_context.mLocalUuid ? nullptr : m_owners.takeOver(field, sender, stamp);

@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -80,8 +81,9 @@ public:
     public:
         /// Of the frame with that number.
         Reading(FieldOwnership& ownership, std::uint32_t frame);
-        /// Of the change that the sender has made to the field.
-        Reading(FieldOwnership& ownership, QvData::FieldBase const& field, QvUuid const& sender, Stamp const& stamp);
+        /// Of the change that the sender has made to the field. Without a stamp it counts as the last one.
+        Reading(FieldOwnership& ownership, QvData::FieldBase const& field, QvUuid const& sender,
+            std::optional<Stamp> const& stamp);
         ~Reading();
         Reading(Reading const&) = delete;
         Reading& operator=(Reading const&) = delete;
@@ -116,7 +118,7 @@ private:
     bool _shouldWriteValueSingleFieldChange(QvData::FieldBase& field);
     bool _shouldWriteValueInPlayback(QvData::FieldBase& field);
 
-    bool takeOver(QvData::FieldBase const& field, QvUuid const& sender, Stamp const& stamp);
+    bool takeOver(QvData::FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp);
 
     ObservedFields& observe(QvData::FieldBase const& container);
     void sendHeldFields(QvData::FieldBase const& top);

@@ -17,6 +17,21 @@ namespace QvSim::QvSerializationUtils {
 
 using namespace QvData;
 
+namespace {
+
+/// The field has an id for an extension that is missing, too, but none for what its function answers.
+std::array<std::uint64_t, 2> rawIDOf(Field<QvExtension*> const& field, QvExtension const* extension)
+{
+    if (field.hasValueFunction() && !extension) {
+        return {};
+    }
+    QvContentID const& id = field.hasValueFunction() ? extension->getContentID() : field.getContentId();
+    auto const [first, second] = id.getRawIDAsWords();
+    return {first, second};
+}
+
+} // namespace
+
 bool FieldTreeWriter::write(FieldBase const& field, ByteWriter& bytes, std::vector<VectorReference>* segmentedVectors)
 {
     return write(field, Target{bytes, segmentedVectors});
@@ -58,10 +73,10 @@ bool FieldTreeWriter::write(FieldBase const& field, Target const& target)
 
 void FieldTreeWriter::writeExtension(Field<QvExtension*> const& field, ByteWriter& bytes)
 {
-    QvContentPath::_write(m_path, field.getValue(), rootOf(field.getOwnerExtension()));
+    QvExtension const* const extension = field.getValue();
+    QvContentPath::_write(m_path, extension, rootOf(field.getOwnerExtension()));
     writeText(bytes, m_path);
-    auto const [first, second] = field.getContentId().getRawIDAsWords();
-    bytes.put(std::array<std::uint64_t, 2>{first, second});
+    bytes.put(rawIDOf(field, extension));
 }
 
 void FieldTreeWriter::writeContainer(FieldBase const& container, Target const& target)

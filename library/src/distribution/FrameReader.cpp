@@ -513,15 +513,15 @@ bool FrameReader::_deserializeFullFieldInfo(
     return values.read(field, type, bytes, bytes.filter) && !bytes.hasFailed();
 }
 
-/// Behind the value. A change without a stamp counts as the last one.
-FieldOwnership::Stamp FrameReader::findStamp(
+/// Behind the value. Some senders write none.
+std::optional<FieldOwnership::Stamp> FrameReader::findStamp(
     Payload const& value, DataTypeEnum type, QvSerializationUtils::FieldTreeReader& values) const
 {
     std::string_view const rest = value.getBlock();
     ByteReader bytes(rest.data(), rest.size());
     values.read(FieldBase::getInvalidField(), type, bytes, value.filter);
     auto const stamp = bytes.get<FieldOwnership::Stamp>();
-    return bytes.hasFailed() ? FieldOwnership::Stamp{m_context.mFrame + 1} : stamp;
+    return bytes.hasFailed() ? std::nullopt : std::optional(stamp);
 }
 
 void FrameReader::readFullVectors(SlaveData const& frame)

@@ -12,6 +12,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -120,7 +121,7 @@ private:
     static void collectValues(DeserializationCache& cache, QvExtension const* extension);
     bool applyValues(std::vector<FixedValue> const& values, std::string_view fields);
     bool _deserializeFullFieldInfo(Payload& bytes, QvSerializationUtils::FieldTreeReader& values, bool isChange);
-    FieldOwnership::Stamp findStamp(
+    std::optional<FieldOwnership::Stamp> findStamp(
         Payload const& value, QvData::Types::DataTypeEnum type, QvSerializationUtils::FieldTreeReader& values) const;
     void readFullVectors(SlaveData const& frame);
 

@@ -30,7 +30,7 @@ PushedIDs readIDs(WaitingPushes::Payload const& payload)
 }
 
 /// As the id stands in a payload.
-std::array<std::uint8_t, 2 * sizeof(std::uint64_t)> bytesOf(PushedIDs::RawID const& id)
+std::array<std::uint8_t, 2 * sizeof(std::uint64_t)> payloadBytesOf(PushedIDs::RawID const& id)
 {
     std::array<std::uint8_t, 2 * sizeof(std::uint64_t)> bytes;
     std::memcpy(bytes.data(), &id.first, sizeof id.first);
@@ -72,8 +72,8 @@ void WaitingPushes::forget(PushedIDs::RawID const& extension)
 /// random: their bytes stand for nothing else.
 void WaitingPushes::changeID(PushedIDs::RawID const& previous, PushedIDs::RawID const& next)
 {
-    auto const former = bytesOf(previous);
-    auto const replacement = bytesOf(next);
+    auto const former = payloadBytesOf(previous);
+    auto const replacement = payloadBytesOf(next);
     for (Push& push : m_pushes) {
         auto place = push.payload.begin();
         while ((place = std::search(place, push.payload.end(), former.begin(), former.end())) != push.payload.end()) {

@@ -223,6 +223,15 @@ protected:
         ++m_eventsRead[to][from];
     }
 
+    /// The sender knows nothing of stamps.
+    void readEventWithoutStamp(int from, int to)
+    {
+        QvSimEvent const& sent = m_events[from][to].front();
+        std::size_t const size = sent.constData().size() - sizeof(FieldOwnership::Stamp);
+        m_processes[to].reader.readChange(QvSimEvent(sent.ID(), size, sent.constData().data()));
+        m_events[from][to].pop_front();
+    }
+
     Process& at(int process) { return m_processes[process]; }
 
     int valueOf(int process) const { return m_processes[process].flow->toInteger(); }
@@ -407,4 +416,16 @@ TEST_F(FieldOwnershipTest, WhoWasHeldUpKeepsWhatItChangesThen)
     readAllFrames();
     EXPECT_EQ(valueOf(kSlave), 3);
     EXPECT_EQ(valueOf(kOtherSlave), 3);
+}
+
+TEST_F(FieldOwnershipTest, ChangesWithoutStampsCountInTheOrderInWhichTheyCome)
+{
+    startAnew();
+    for (int const value : {1, 2, 3}) {
+        set(kSlave, value);
+        readEventWithoutStamp(kSlave, kMaster);
+        readEventWithoutStamp(kSlave, kOtherSlave);
+        EXPECT_EQ(valueOf(kMaster), value);
+        EXPECT_EQ(valueOf(kOtherSlave), value);
+    }
 }

@@ -1,3 +1,4 @@
+#include "QvData/ExtensionField.h"
 #include "QvData/Vector.h"
 #include "RecordedLog.h"
 #include "TwinContent.h"
@@ -153,6 +154,26 @@ TEST_F(FrameReaderTest, ValuesArriveInTheOrderOfTheFields)
 }
 
 /// What hears of a value may turn everything round.
+TEST_F(FrameReaderTest, APointerFollowsWhatItsFunctionSays)
+{
+    QvExtension* wanted = nullptr;
+    QvExtension* const ships[] = {&m_master.add("first ship"), &m_master.add("second ship")};
+    Field<QvExtension*>* pointers[2];
+    for (Side* const side : {&m_master, &m_slave}) {
+        FieldBase& pointer = side->addFeeding(side->add("radar"), "target", Types::kExtensionType);
+        pointers[side == &m_slave] = &static_cast<Field<QvExtension*>&>(pointer);
+    }
+    m_slave.add("first ship");
+    m_slave.add("second ship");
+    pointers[0]->setValueFunction([&] { return wanted; });
+    for (QvExtension* const next : {ships[0], ships[1], static_cast<QvExtension*>(nullptr), ships[0]}) {
+        wanted = next;
+        exchange();
+        QvExtension const* const shown = pointers[1]->getValue();
+        EXPECT_EQ(shown ? shown->getName() : "nothing", wanted ? wanted->getName() : "nothing");
+    }
+}
+
 TEST_F(FrameReaderTest, ObserversMayEndWhatIsBeingRead)
 {
     QvExtension& source = m_master.add("pump");
