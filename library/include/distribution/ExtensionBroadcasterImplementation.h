@@ -79,6 +79,8 @@ private:
         bool isFollowed = false;
         /// Made from what another process pushed. Holds also for one that comes back after it was gone.
         bool isReplicated = false;
+        /// The process that had pushed it is gone.
+        bool isAdopted = false;
     };
 
     static bool canBePushed(QvExtension const* extension);

@@ -33,10 +33,13 @@ public:
 
     /// Empty until the process monitor has reported.
     std::vector<Monitoring::QvProcessID> getProcesses() const;
-    /// Nobody needs to wait for the process any more. It has been missing for a minute, or has been started again
-    /// meanwhile; one that is busy for less returns. One that ended before it was ever reported is missing since
+    /// Seconds.
+    static constexpr double kLongestAbsence = 60;
+
+    /// Nobody needs to wait for the process any more. It has been missing for so many seconds, or has been started
+    /// again meanwhile; one that is busy for less returns. One that ended before it was ever reported is missing since
     /// somebody first asked for it.
-    bool hasLost(Monitoring::QvProcessID const& process) const;
+    bool hasLost(Monitoring::QvProcessID const& process, double longestAbsence = kLongestAbsence) const;
 
 private:
     std::vector<Monitoring::QvProcessID> m_processes;

@@ -282,7 +282,7 @@ void ExtensionBroadcasterImplementation::forgetTree(QvExtension* extension)
             return;
         }
         if (entry->second.isReplicated) {
-            entry->second = {0, false, true};
+            entry->second = {.isReplicated = true};
         } else {
             QvContentRegistry::removeListener(this, entry->first);
             m_entries.erase(entry);
@@ -329,13 +329,13 @@ bool ExtensionBroadcasterImplementation::adoptExtension(QvExtension* extension)
     // Processes that have joined since the former one went lack the extension. No process has the number 0.
     bringExtension(*extension, 0);
     answerFor(extension);
-    visitExtensions(extension, [this](QvExtension* adopted) { entryOf(adopted).isReplicated = false; });
+    visitExtensions(extension, [this](QvExtension* adopted) { entryOf(adopted).isAdopted = true; });
     return true;
 }
 
 bool ExtensionBroadcasterImplementation::popExtension(QvExtension* extension)
 {
-    if (!extension || _isReplicated(extension) || !extension->getOwner()) {
+    if (!extension || !extension->getOwner() || (_isReplicated(extension) && !entryOf(extension).isAdopted)) {
         return false;
     }
     EventManagerInternal::sendEventRemotely(kPopExtensionEvent, EventData(_getPopData(extension)));
@@ -449,8 +449,8 @@ void ExtensionBroadcasterImplementation::_onPushExtension(EventData const& data)
     }
 }
 
-/// Since the sender described the extension, others may have changed it: only a process that joins, or lacks it, takes
-/// what the sender had.
+/// Others may have changed the extension since the sender described it: who has it keeps it. Only a process that joins
+/// takes the description also for what it has read from a file itself.
 void ExtensionBroadcasterImplementation::onBringExtension(EventData const& data)
 {
     std::vector<std::uint8_t> payload = data.data();
@@ -463,7 +463,9 @@ void ExtensionBroadcasterImplementation::onBringExtension(EventData const& data)
     ByteReader bytes(payload.data(), payload.size());
     PushedIDs ids;
     ids.read(bytes);
-    if (newcomer == static_cast<std::uint32_t>(Process::getProcessID()) || !findOnly(ids.extension)) {
+    bool const isForMe = newcomer == static_cast<std::uint32_t>(Process::getProcessID());
+    Qv::QvSmartPtr<QvExtension> const present = findOnly(ids.extension);
+    if (!present || (isForMe && !_isReplicated(present.get()))) {
         _onPushExtension(EventData(std::move(payload)));
     }
 }

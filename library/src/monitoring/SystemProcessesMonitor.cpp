@@ -12,9 +12,6 @@ QvFactoryKey const SystemProcessesMonitor::kInternalFactoryKey{
 
 namespace {
 
-/// Seconds.
-constexpr double kLongestAbsence = 60.0;
-
 /// A computer runs one process for each node of the setup, and one master.
 std::string findPlace(Monitoring::QvProcessInfo const& process)
 {
@@ -60,7 +57,7 @@ std::vector<Monitoring::QvProcessID> SystemProcessesMonitor::getProcesses() cons
     return m_processes;
 }
 
-bool SystemProcessesMonitor::hasLost(Monitoring::QvProcessID const& process) const
+bool SystemProcessesMonitor::hasLost(Monitoring::QvProcessID const& process, double longestAbsence) const
 {
     std::lock_guard const lock(m_mutex);
     if (m_processes.empty() || std::find(m_processes.begin(), m_processes.end(), process) != m_processes.end()) {
@@ -68,7 +65,7 @@ bool SystemProcessesMonitor::hasLost(Monitoring::QvProcessID const& process) con
     }
     Timer::Time const since = m_missing.try_emplace(process).first->second;
     auto const place = m_places.find(process);
-    return Timer::Time() - since >= kLongestAbsence ||
+    return Timer::Time() - since >= longestAbsence ||
            (place != m_places.end() && !place->second.empty() &&
                std::any_of(m_processes.begin(), m_processes.end(),
                    [&](auto const& living) { return m_places.at(living) == place->second; }));

@@ -20,6 +20,9 @@ namespace {
 
 /// Seconds.
 constexpr double kCheckPeriod = 1.0;
+/// After so many seconds others bring the content of a silent process to newcomers. When that process was only busy,
+/// both do: a newcomer that has the content already keeps it.
+constexpr double kAdoptionDelay = 5.0;
 
 /// What brings an extension.
 std::array<std::int32_t, 2> pushEvents()
@@ -103,8 +106,6 @@ void ContentOrigins::removeLost(Devices const& devices, Senders const& senders, 
     }
 }
 
-/// Only what nobody else can bring: a process that is busy, or has not been heard of yet, would get its own content
-/// back as it was.
 void ContentOrigins::adoptLost(Senders const& senders, SystemProcessesMonitor const& monitor)
 {
     auto& broadcaster = *m_application.getApplicationContext().getData()->m_extensionBroadcaster;
@@ -113,7 +114,7 @@ void ContentOrigins::adoptLost(Senders const& senders, SystemProcessesMonitor co
         if (extensions.empty() || implementationAs<IDevice>(extensions.front())) {
             continue;
         }
-        if (!monitor.hasLost(process) || !broadcaster.adoptExtension(extensions.front())) {
+        if (!monitor.hasLost(process, kAdoptionDelay) || !broadcaster.adoptExtension(extensions.front())) {
             m_senders.emplace(id, process);
         }
     }

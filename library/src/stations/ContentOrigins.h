@@ -22,7 +22,7 @@ class SystemProcessesMonitor;
 /// the former process is silent. All others wait for a minute: it may only be busy.
 ///
 /// All else stays, and whoever has it brings it to processes that come later, as the former process would have done.
-/// The first one that misses it tells all others by that.
+/// The first process that misses the former one tells all others by that.
 ///
 /// The control-preset module owns it. Belongs to the simulation thread.
 class ContentOrigins : public QvSimEventListener

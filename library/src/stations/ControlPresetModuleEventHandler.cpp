@@ -7,6 +7,7 @@
 #include "QvPlatform/Log.h"
 #include "application/QvApplication.h"
 #include "application/SimulatorMonitor.h"
+#include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/EventManagerInternal.h"
 #include "extensions/QvExtensionFactory.h"
 #include "stations/ControlInterface.h"
@@ -284,9 +285,10 @@ void ControlPresetModuleEventHandler::_onRemoveImplementation(QvExtension* exten
 
 bool ControlPresetModuleEventHandler::removeEverywhere(QvExtension& extension)
 {
-    // Only who has pushed it can take it from the others.
-    bool const isFromHere = m_broadcaster->popExtension(&extension);
-    if (!isFromHere) {
+    bool const isFromHere =
+        !m_application->getApplicationContext().getData()->m_extensionBroadcaster->_isReplicated(&extension);
+    // Only who has pushed or adopted it can take it from the others.
+    if (!m_broadcaster->popExtension(&extension)) {
         EventData data;
         data << extension.getContentID();
         EventManagerInternal::sendEventRemotely(ControlPresetEvents::kRemovedEvent, data);

@@ -208,7 +208,7 @@ TEST_F(ExtensionBroadcasterTest, WhatIsPushedWaitsForItsOwnerUnlessOneOfThemGoes
     }
 }
 
-TEST_F(ExtensionBroadcasterTest, OnlyWhoJoinsOrLacksAnExtensionTakesWhatItsSenderHad)
+TEST_F(ExtensionBroadcasterTest, WhoHasAnExtensionKeepsItWhenItIsBroughtToANewcomer)
 {
     QvExtension* const first = m_site->getExtension(0);
     auto const bring = [&](std::int32_t process) {
@@ -228,6 +228,10 @@ TEST_F(ExtensionBroadcasterTest, OnlyWhoJoinsOrLacksAnExtensionTakesWhatItsSende
     broadcaster().onBringExtension(forAnother);
     ASSERT_EQ(m_site->getExtensionCount(), 2u);
     expectLevel(m_site->getExtension(1), 1);
+    // Two processes may bring the same extension: the newcomer has the first one's.
+    setLevel(m_site->getExtension(1), 5);
+    broadcaster().onBringExtension(forMe);
+    expectLevel(m_site->getExtension(1), 5);
 }
 
 TEST_F(ExtensionBroadcasterTest, WhoeverAdoptsAnExtensionBringsItToOthersAndMayPopIt)

@@ -60,9 +60,9 @@ TEST(JoinedExtensionBroadcasterTest, WhoComesLaterGetsWhatWasPushedIntoLoadedObj
         };
         expectAllToJoin(2);
 
-        // The others bring what came from a process that has been gone for a minute.
+        // The others bring what came from a process that has been gone for a few seconds.
         processes.crash(1);
-        for (int seconds = 0; seconds < 64; seconds += 2) {
+        for (int seconds = 0; seconds < 12; seconds += 2) {
             processes.clock.advance(2);
             runFrames();
         }
