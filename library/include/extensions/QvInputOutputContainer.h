@@ -95,9 +95,10 @@ public:
 
     QvData::Field<std::string> const& getNameField() const { return m_name; }
 
-    // The extension's name and isActive(), for any thread.
+    // The extension's name, isActive() and its application, for any thread.
     std::string _getNameOnAnyThread() const;
     bool _isActiveOnAnyThread() const;
+    QvSim::ApplicationContext _getApplicationContextOnAnyThread() const;
 
     // The lists, which any thread may use: whoever has changed one calls _showTexts().
 

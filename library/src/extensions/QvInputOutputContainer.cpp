@@ -199,9 +199,7 @@ void QvInputOutputContainer::_showTexts()
 /// extension joins one.
 void QvInputOutputContainer::showTextsLater()
 {
-    std::unique_lock lock(m_lock);
-    QvSim::ApplicationContext const context = m_applicationContext;
-    lock.unlock();
+    QvSim::ApplicationContext const context = _getApplicationContextOnAnyThread();
     if (!context.isInApplication() || m_isShowDue.exchange(true)) {
         return;
     }
@@ -294,6 +292,12 @@ void QvInputOutputContainer::transferConnections() const
 }
 
 // Application
+
+QvSim::ApplicationContext QvInputOutputContainer::_getApplicationContextOnAnyThread() const
+{
+    std::lock_guard const lock(m_lock);
+    return m_applicationContext;
+}
 
 void QvInputOutputContainer::setApplicationModeIsEditing(bool editing)
 {

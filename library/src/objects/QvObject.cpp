@@ -162,7 +162,7 @@ void QvObject::leavePlace(QvExtension* extension)
 
 bool QvObject::_isBusy() const
 {
-    ApplicationContext const& context = getFieldsContainer()->getApplicationContext();
+    ApplicationContext const context = getFieldsContainer()->_getApplicationContextOnAnyThread();
     return context.isInApplication() &&
            (context.isProcessingUpdate() || context.getSimulationThreadID() != Qv::QvThreadGetID());
 }
@@ -170,7 +170,16 @@ bool QvObject::_isBusy() const
 /// Where a change of the child has to wait; none when it can be made at once.
 std::optional<ApplicationContext> QvObject::findQueue(QvExtension const& child) const
 {
-    return _isBusy() ? getApplicationContext() : WaitingChanges::findEarlier(*this, child);
+    if (!_isBusy()) {
+        if (auto const earlier = WaitingChanges::findEarlier(*this, child)) {
+            return earlier;
+        }
+        // An earlier change that this thread has asked for may just have taken the object into its application.
+        if (!_isBusy()) {
+            return {};
+        }
+    }
+    return getFieldsContainer()->_getApplicationContextOnAnyThread();
 }
 
 bool QvObject::_hasToWait(QvExtension const* child) const

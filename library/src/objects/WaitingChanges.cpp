@@ -16,19 +16,14 @@ namespace {
 /// An extension that may have died since. While somebody holds this, no other extension has the same one.
 using Identity = std::shared_ptr<Qv::QvRefCount::RefCountData>;
 
-/// The changes of one extension's place, or of one object's children.
+/// The changes of one extension or tree. While the simulation thread makes a change, hooks there go on with the same
+/// extensions at once. Other threads must not touch these before the change is complete.
 struct Line
 {
-    /// While the simulation thread makes a change, hooks there go on with the same extensions at once. Other threads
-    /// must not touch these before the change is complete.
-    bool holdsUpCaller() const
-    {
-        return waiting > 0 || (underWay > 0 && context.getSimulationThreadID() != Qv::QvThreadGetID());
-    }
-
     ApplicationContext context;
     int waiting = 0;
-    int underWay = 0;
+    /// Those under way included.
+    int incomplete = 0;
 };
 
 using Lines = std::map<Identity, Line>;
@@ -36,8 +31,10 @@ using Lines = std::map<Identity, Line>;
 struct Table
 {
     std::mutex mutex;
-    Lines places;
-    Lines children;
+    /// By the extension that comes or goes.
+    Lines moves;
+    /// By the object to which or from which it does or, outside an application, by the top of that object's tree.
+    Lines trees;
     /// Most of the time there are none, and nobody takes the lock.
     std::atomic<int> changeCount = 0;
 };
@@ -48,6 +45,17 @@ Table& getTable()
     return table;
 }
 
+QvExtension const& treeOf(QvObject const& object)
+{
+    // Only the simulation thread may walk over what is in an application.
+    bool const isInApplication = object.getFieldsContainer()->_getApplicationContextOnAnyThread().isInApplication();
+    QvExtension const* top = &object;
+    while (QvExtension const* const owner = isInApplication ? nullptr : top->getOwner()) {
+        top = owner;
+    }
+    return *top;
+}
+
 /// Stands in the lines until it is complete, or until an application that ends drops its queue.
 class Change
 {
@@ -55,7 +63,7 @@ public:
     Change(ApplicationContext const& context, QvObject const& object, QvExtension const& child,
         std::function<void()> function)
         : m_context(context)
-        , m_object(object._getRefCountData())
+        , m_tree(treeOf(object)._getRefCountData())
         , m_child(child._getRefCountData())
         , m_function(std::move(function))
     {
@@ -63,6 +71,7 @@ public:
         updateLines([this](Line& line) {
             line.context = m_context;
             ++line.waiting;
+            ++line.incomplete;
         });
     }
 
@@ -71,17 +80,17 @@ public:
 
     ~Change()
     {
-        updateLines([this](Line& line) { --(m_isUnderWay ? line.underWay : line.waiting); });
+        updateLines([this](Line& line) {
+            line.waiting -= m_isWaiting ? 1 : 0;
+            --line.incomplete;
+        });
         --getTable().changeCount;
     }
 
     void make()
     {
-        updateLines([](Line& line) {
-            --line.waiting;
-            ++line.underWay;
-        });
-        m_isUnderWay = true;
+        updateLines([](Line& line) { --line.waiting; });
+        m_isWaiting = false;
         m_function();
     }
 
@@ -91,31 +100,26 @@ private:
     {
         Table& table = getTable();
         std::lock_guard const lock(table.mutex);
-        updateLine(table.places, m_child, update);
-        updateLine(table.children, m_object, update);
-    }
-
-    template <class Update>
-    static void updateLine(Lines& lines, Identity const& extension, Update const& update)
-    {
-        auto const entry = lines.try_emplace(extension).first;
-        update(entry->second);
-        if (entry->second.waiting + entry->second.underWay == 0) {
-            lines.erase(entry);
+        for (auto const& [lines, extension] : {std::pair(&table.moves, &m_child), std::pair(&table.trees, &m_tree)}) {
+            auto const entry = lines->try_emplace(*extension).first;
+            update(entry->second);
+            if (entry->second.incomplete == 0) {
+                lines->erase(entry);
+            }
         }
     }
 
     ApplicationContext m_context;
-    Identity m_object;
+    Identity m_tree;
     Identity m_child;
     std::function<void()> m_function;
-    bool m_isUnderWay = false;
+    bool m_isWaiting = true;
 };
 
 Line const* findLine(Lines const& lines, QvExtension const& extension)
 {
     auto const entry = lines.find(extension._getRefCountData());
-    return entry != lines.end() && entry->second.holdsUpCaller() ? &entry->second : nullptr;
+    return entry != lines.end() ? &entry->second : nullptr;
 }
 
 } // namespace
@@ -136,13 +140,20 @@ std::optional<ApplicationContext> findEarlier(QvObject const& object, QvExtensio
     if (table.changeCount == 0) {
         return {};
     }
-    bool const isInApplication = object.getFieldsContainer()->getApplicationContext().isInApplication();
+    QvExtension const& top = treeOf(object);
     std::lock_guard const lock(table.mutex);
-    Line const* line = findLine(table.places, child);
-    if (!line && !isInApplication) {
-        line = findLine(table.children, object);
+    Line const* const moves = findLine(table.moves, child);
+    Line const* const tree = findLine(table.trees, top);
+    for (Line const* const line : {moves, tree, findLine(table.moves, top), findLine(table.trees, child)}) {
+        if (line && line->context.getSimulationThreadID() != Qv::QvThreadGetID()) {
+            return line->context;
+        }
     }
-    return line ? std::optional(line->context) : std::nullopt;
+    if (moves && moves->waiting > 0) {
+        return moves->context;
+    }
+    bool const isInApplication = object.getFieldsContainer()->getApplicationContext().isInApplication();
+    return tree && tree->waiting > 0 && !isInApplication ? std::optional(tree->context) : std::nullopt;
 }
 
 } // namespace QvSim::WaitingChanges

@@ -19,11 +19,12 @@ namespace WaitingChanges {
 void queue(
     ApplicationContext const& context, QvObject const& object, QvExtension const& child, std::function<void()> change);
 
-/// The application in which earlier changes wait that a new change of this child must not overtake. None when the new
-/// one can be made at once, on the calling thread.
-///
-/// These are the changes of the child, in whatever objects. Outside an application they are also those of the object's
-/// other children: an object that is being filled gets its children in the order in which they were added.
+/// The application in which earlier changes wait that a new change of this child must not overtake; none when there are
+/// no such ones. These are
+/// - the changes of the child, in whatever objects;
+/// - outside an application, those of the tree that the object belongs to: an object that is being filled gets its
+///   children in the order in which they were added;
+/// - for other threads than the simulation thread, all that it has still to do with either of the two trees.
 std::optional<ApplicationContext> findEarlier(QvObject const& object, QvExtension const& child);
 
 } // namespace WaitingChanges

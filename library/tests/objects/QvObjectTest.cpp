@@ -17,7 +17,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <functional>
+#include <future>
 #include <random>
 #include <stdexcept>
 #include <string>
@@ -619,9 +621,10 @@ public:
             new Mover(node.get(), *this);
             m_application->insertModule(QvSmartInterface<ISimulatorModule>(node));
         } else if (moment == kOnOtherThread) {
-            std::thread other([this] { changeAll(); });
-            m_application->update();
-            other.join();
+            auto const changes = std::async(std::launch::async, [this] { changeAll(); });
+            while (changes.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+                m_application->update();
+            }
         } else {
             changeAll();
         }
@@ -676,7 +679,7 @@ private:
 
     void changeAll()
     {
-        for (int i = 0; i < 6; ++i) {
+        for (int i = 0; i < 20; ++i) {
             Extension const thing = pick(m_things), other = pick(m_things);
             Object const box = pick(m_boxes);
             switch (m_random() % m_kindCount) {
@@ -707,8 +710,9 @@ private:
                 break;
             }
             case 5:
-                // Who finds the slot free depends on when the functions run: they leave it alone.
-                if (box != m_boxes[0]) {
+                // Whether the slot is free, or one crate lies inside another, depends on when the functions run: they
+                // leave these alone.
+                if (box != m_boxes[0] && !thing->toObject()) {
                     std::vector<Object> const boxes(m_boxes.begin() + 1, m_boxes.end());
                     m_application->getApplicationContext().executeLater(
                         [boxes, thing, box] { move(boxes, thing, box); });
