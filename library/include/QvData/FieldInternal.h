@@ -38,10 +38,14 @@ public:
     /// False when there was no such request.
     bool takeMinimalRequest() { return std::exchange(m_isMinimal, false); }
 
-    /// The field lives only as long as a connection that has made it: files leave it out.
+    /// The field says something of this process and this moment alone, such as what a connection needs while it lives:
+    /// files leave it out, and what comes from files, key frames and other processes does not change it.
     void markTemporary() { m_isTemporary = true; }
 
-    bool isTemporary() const { return m_isTemporary; }
+    static bool isTemporary(FieldBase const& field)
+    {
+        return field.hasInternal() && field.getInternal()->m_isTemporary;
+    }
 
     template <class Archive>
     void serialize(Archive& archive, unsigned int version);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "extensions/IExtensionState.h"
 #include "extensions/QvSmartInterface.h"
 #include "objects/IMechanismAddOn.h"
 #include "objects/ISceneAddOn.h"
@@ -15,20 +14,13 @@ class Proxy;
 namespace QvContent {
 
 /// The control interface that its factory key makes. Mechanisms and scenes take it on top of their parts.
-class ControlInterfaceImplementation : public ControlInterface,
-                                       public QvDynamics::IMechanismAddOn,
-                                       public ISceneAddOn,
-                                       public QvSim::IExtensionState
+class ControlInterfaceImplementation : public ControlInterface, public QvDynamics::IMechanismAddOn, public ISceneAddOn
 {
 public:
     explicit ControlInterfaceImplementation(QvSim::QvObject* proxy);
     ~ControlInterfaceImplementation() override;
 
     void onSynchronized(QvSim::IExtension const& definition) override;
-    /// All processes go on with the inputs that the machine had when the state was captured, until a lever moves.
-    void onStateRestore(std::istream& stream) override;
-    /// After the machine.
-    int getRestoreStatePriority() const override;
 
     bool isCompatible(QvSim::QvExtension* extension) const override;
     bool onExtensionAdded(QvSim::QvExtension* extension) override;
@@ -50,10 +42,6 @@ public:
     bool destroyDefaultControlPreset() override;
     QvSim::QvSmartInterface<QvSim::ControlPreset> const& getDefaultControlPreset() const override;
     std::string getControlID() const override;
-
-    /// Has all processes take over what the master's machine goes on with where no lever feeds it: frames carry only
-    /// what the levers give it.
-    void sendFreeInputs() const;
 
 private:
     bool isInstance() const;

@@ -24,6 +24,8 @@ struct ControlPresetEvents
     // One has renamed or removed a preset or a mapping, and the others follow.
     static EventId const kRenamedEvent;
     static EventId const kRemovedEvent;
+    /// A process that has joined hears who goes on with which preset.
+    static EventId const kPresetInUseEvent;
 };
 
 } // namespace QvSim

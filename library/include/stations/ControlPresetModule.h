@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Qv/AllSteps.h"
 #include "Qv/QvArray.h"
 #include "Qv/QvSmartPtr.h"
 #include "QvData/DelegateConnection.h"
@@ -17,10 +16,14 @@
 #include <atomic>
 #include <functional>
 #include <memory>
-#include <set>
 #include <string>
-#include <unordered_map>
 #include <vector>
+
+namespace Qv {
+
+class AllSteps;
+
+} // namespace Qv
 
 namespace QvSim {
 
@@ -30,6 +33,9 @@ class MappingDirectory;
 
 /// Knows the control interfaces, devices and presets of the application and decides which presets drive which control
 /// interface: the one that the operators prefer, or else the interface's default preset and all that are made for it.
+/// That follows from what all processes know alike, the preferences, the ids and what is enabled, and not from the
+/// order in which they came to know it. Another preference counts when somebody takes the control interface anew, the
+/// end of one at once.
 ///
 /// One of the application's own modules. Any thread may call the operations of ControlPresetsManager, which hand their
 /// work to the simulation thread; all others belong to that.
@@ -114,27 +120,34 @@ private:
     void removeDevice(Device const& device);
     void removeMapping(MappingImplementation const& mapping);
 
+    /// A control interface, and the only preset that drives it; empty when all do that are made for it.
+    struct Target
+    {
+        Interface controlInterface;
+        std::string controlID;
+        Preset preset;
+    };
+
+    void disconnectFrom(QvExtension const* partner);
     void findPreferredPresets();
     void _mapPresets();
-    void _mapDefaultPresets();
-    bool _mapToPreset(Interface const& controlInterface, Preset const& preset);
-    void mapTo(Mapping const& mapping, Interface const& controlInterface, Device const& device);
-    void _unmapDefaultPreset(Interface const& controlInterface);
-    void _updatePreferredPresetDevices();
-    void _updateMappingsMissingDevices(Preset const& preset);
-    void indexDevices();
+    std::vector<Target> findTargets() const;
+    Preset findPresetInUse(Interface const& controlInterface) const;
+    static Target const* findTarget(DeviceMapping const& mapping, std::vector<Target> const& targets);
+    void mapToTarget(DeviceMappingImplementation& mapping, std::vector<Target> const& targets);
+    static void connect(std::vector<MappingImplementation> const& mappings, Qv::AllSteps& calls);
+    bool isInUse(ControlInterfaceID const& id) const;
+    bool isMapped(Interface const& controlInterface) const;
     Device findDevice(IDevice::ID const& id) const;
-    template <class Call>
-    void forEachDirtyMapping(Call const& call);
 
     void _onActivateDeviceCalibration(Device const& device);
     void _onDeactivateDeviceCalibration(Device const& device);
     void _onActivateAllDeviceCalibration();
     void _onDeactivateAllDeviceCalibration();
 
-    /// Guards the lists, the pending interfaces and the preferred presets, which the simulation thread alone changes.
-    /// Nobody else is called under it. Other threads only copy or compare what the lists hold: they learn from the
-    /// directory what they need to know of it.
+    /// Guards the lists and the preferred presets, which the simulation thread alone changes. Nobody else is called
+    /// under it. Other threads only copy or compare what the lists hold: they learn from the directory what they need
+    /// to know of it.
     mutable QvPlatform::Mutex m_mutex;
     Qv::QvSmartPtr<MappingDirectory> m_directory;
     // In the order of their arrival; what has come twice is there twice.
@@ -142,20 +155,14 @@ private:
     Qv::QvArray<Device> m_devices;
     Qv::QvArray<Preset> m_presets;
     std::vector<MappingImplementation> m_mappings;
-    /// Those that nothing is mapped to yet.
-    std::set<Interface> m_pendingInterfaces;
     bool m_isMappingRequested = false;
-    bool m_haveDevicesChanged = false;
-    int m_defaultPresetCount = 0;
-    mutable Handler m_eventHandler{m_mutex};
+    /// In the last frame.
+    bool m_wasMaster = false;
+    mutable Handler m_eventHandler{m_mutex, [this](ControlInterfaceID const& id) { return isInUse(id); }};
     std::unique_ptr<ContentOrigins> m_contentOrigins;
     QvData::DelegateConnection m_calibrationObserver;
     /// The handler's field, for all threads.
     std::atomic<bool> m_isCalibrating = false;
-    /// While presets are mapped.
-    std::unordered_map<std::string, Device> m_devicesByIdentity;
-    /// Of a frame: an observer that fails keeps no other mapping from its work.
-    Qv::AllSteps m_calls;
 };
 
 } // namespace QvSim

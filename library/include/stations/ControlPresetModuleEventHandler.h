@@ -11,6 +11,9 @@
 #include "stations/ControlPreset.h"
 #include "stations/PreferredPreset.h"
 
+#include <cstdint>
+#include <functional>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -48,8 +51,9 @@ public:
     using Interface = QvSmartInterface<QvContent::ControlInterface>;
     using Device = QvSmartInterface<IDevice>;
 
-    /// The mutex guards the preferred presets, which other threads read.
-    explicit ControlPresetModuleEventHandler(QvPlatform::Mutex& mutex);
+    /// The mutex guards the preferred presets, which other threads read. The function tells whether anything drives a
+    /// control interface.
+    ControlPresetModuleEventHandler(QvPlatform::Mutex& mutex, std::function<bool(ControlInterfaceID const&)> isInUse);
     ~ControlPresetModuleEventHandler();
 
     void init(QvApplication* application);
@@ -82,7 +86,11 @@ public:
 
     PreferredPresets& getPreferredPresets() { return m_preferredPresets; }
 
-    /// The names of preferred presets have come, and wait for their presets.
+    /// Whoever has one of these control interfaces goes on with what was preferred when he took it, although another
+    /// preset is preferred by now. Empty for no preference.
+    std::map<ControlInterfaceID, Preset>& getFormerPresets() { return m_formerPresets; }
+
+    /// The names of preferred presets have come, and wait for their presets, or a preference has ended.
     QvData::Field<bool> m_dirty;
     QvData::Field<bool> m_calibration;
 
@@ -98,7 +106,9 @@ private:
     void _onRemove(EventData const& data);
     void _onSetPreferredControlPreset(EventData const& data);
     void _onPreferredControlPresetLoaded(EventData const& data);
+    void onPresetInUse(EventData const& data);
     void _onNewNetworkApplicationAdded(EventData const& data);
+    void tellPresetsInUse(std::uint32_t process) const;
     void answerCrossedRequests();
     /// What an event has to say for all to have the same preference as this process.
     EventData describePreference(ControlInterfaceID const& controlInterface) const;
@@ -120,6 +130,7 @@ private:
     QvPlatform::Directory getPresetsFolder() const;
 
     PreferredPresets m_preferredPresets;
+    std::map<ControlInterfaceID, Preset> m_formerPresets;
     std::unique_ptr<ExtensionBroadcaster> m_broadcaster;
     QvApplication* m_application = nullptr;
     std::string m_presetsFolder;
@@ -127,6 +138,7 @@ private:
     EventListenerList m_listeners;
     std::unique_ptr<CrossedRequests> m_crossedRequests;
     QvPlatform::Mutex& m_mutex;
+    std::function<bool(ControlInterfaceID const&)> m_isInUse;
 };
 
 } // namespace QvSim

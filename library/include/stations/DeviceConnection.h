@@ -20,8 +20,16 @@ class QvExtension;
 /// modifier.
 ///
 /// Modifiers work like shift keys. While one is held, the destinations that it gates are live and all others rest; with
-/// none held, those without a modifier are live. A resting destination has the value that the source shows when nobody
-/// has touched it: in a simulation that of a new device of its type, before that the one with which it is connected.
+/// none held, those without a modifier are live. A resting line has the value of a lever that nobody touches: 0, false
+/// or an empty text.
+///
+/// The output of a line always has the value that is due to the line. Several lines, also of other mappings, may lead
+/// to one destination: the one whose output changed last drives it, and the connections of the others are disabled. So
+/// a destination does not move when connections are made. Only a line that is new gives it a first value, unless the
+/// lever of another line is held.
+///
+/// Machines are driven by the master alone: the slaves get their inputs with the frames. Each process drives what is
+/// local to it, and the inputs of devices.
 ///
 /// A device mapping owns it. Belongs to the simulation thread.
 class DeviceConnection
@@ -33,8 +41,9 @@ public:
     DeviceConnection& operator=(DeviceConnection const&) = delete;
     virtual ~DeviceConnection();
 
-    void addSink(
-        QvData::FieldBase* destination, QvData::FieldBase* modifier, TransferFunctionData* transferFunctionData);
+    /// A line that was connected like this before is not new.
+    void addSink(QvData::FieldBase* destination, QvData::FieldBase* modifier,
+        TransferFunctionData* transferFunctionData, bool isNew = true);
     /// What cannot be connected is left out and shown as an error of the extension. The connection must stay in its
     /// place from here on.
     void connect(QvExtension* mapping);
@@ -45,44 +54,49 @@ public:
 
     /// The field that feeds the destination; the invalid field when this is no destination.
     QvData::FieldBase* getSwitchOutput(QvData::FieldBase const* destination) const;
+    /// Whether the output belongs to a live line of this connection whose lever is not at rest.
+    bool isHeld(QvData::FieldBase const& output) const;
 
     bool _addConnection(QvData::FieldBase* source, QvData::FieldBase* destination, QvExtension* mapping);
-    /// Gives every destination the value that is due to it.
+    /// Gives every output the value that is due to it.
     void _onConnection();
-    /// Takes the values of the device and the machine as they are. Destinations keep theirs until the source moves.
-    void _adoptValues();
 
 private:
-    /// A destination that is connected.
-    struct Switch
+    /// A line that is connected.
+    struct Line
     {
-        /// Null once the field is gone.
-        QvData::Reference<QvData::FieldBase> output;
+        SinkInfo const* sink;
+        /// The input that has the modifier's value; null when the line has none.
         QvData::Reference<QvData::FieldBase> modifier;
-        QvData::Reference<TransferFunctionData> transferFunctionData;
+        /// From the output to the destination.
+        Qv::QvPointer<Qv::QvConnectionBase> connection;
         /// Made of the data, anew when they have changed; empty for a plain copy.
         std::function<double(double)> transferFunction;
     };
 
     bool connectSource(QvExtension& mapping);
-    void makeRestValue();
     void connectSink(SinkInfo& sink, QvExtension& mapping);
     void observe(QvData::FieldBase const& field);
     void updateTransferFunctions();
-    static void write(QvData::FieldBase const& value, Switch const& destination);
+    static void write(QvData::FieldBase const& value, Line const& line);
+    /// A modifier of the source is held.
+    bool isShifted() const;
+    static bool isLive(Line const& line, bool isShifted);
+    bool mayDrive(Line const& line) const;
+    /// Decides whether a line that has just been connected drives its destination.
+    void start(Line const& line) const;
+    static void drive(Line const& line);
 
     QvData::Reference<QvData::FieldBase> m_source;
     bool m_deviceIsSource;
     std::vector<SinkInfo> m_sinks;
     QvData::Reference<QvData::FieldBase> m_switchInput;
-    std::vector<Switch> m_modifiedOutputs;
-    std::vector<Switch> m_plainOutputs;
+    std::vector<Line> m_lines;
     std::vector<QvData::DelegateConnection> m_observers;
     Qv::QvArray<Qv::QvPointer<Qv::QvConnectionBase>> m_connections;
     /// There as long as the source is connected.
     std::unique_ptr<QvData::FieldBase> m_restValue;
     bool m_transferFunctionsChanged = false;
-    bool m_isAdopting = false;
 };
 
 } // namespace QvSim

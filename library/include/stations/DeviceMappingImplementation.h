@@ -1,11 +1,10 @@
 #pragma once
 
 #include "QvData/DelegateConnection.h"
-#include "extensions/IExtensionState.h"
 #include "stations/DeviceConnection.h"
 #include "stations/DeviceMapping.h"
 
-#include <iosfwd>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -19,7 +18,7 @@ namespace QvSim {
 
 /// The device mapping that its factory key makes. Changes only mark it as dirty: the control-preset module has it take
 /// its connections down at the start of the next frame, and build them anew when all mappings know to whom they belong.
-class DeviceMappingImplementation : public DeviceMapping, public IExtensionState
+class DeviceMappingImplementation : public DeviceMapping
 {
 public:
     explicit DeviceMappingImplementation(QvExtension* proxy);
@@ -27,12 +26,6 @@ public:
 
     void onActive() override;
     void onInactive() override;
-    /// Another process may have sent its state, with the fields of the connections that it has.
-    void onLoaded(std::istream& stream, int version) override;
-    /// What was captured may be of other connections.
-    void onStateRestore(std::istream& stream) override;
-    /// After the machines.
-    int getRestoreStatePriority() const override;
     void onSynchronized(IExtension const& definition) override;
 
     int add(QvData::FieldBase* source, QvData::FieldBase* destination, QvData::FieldBase* modifier) override;
@@ -72,13 +65,13 @@ public:
     /// The source and the destination of a line, null for what the mapped extensions lack.
     std::pair<QvData::FieldBase*, QvData::FieldBase*> getFields(Data const& line);
 
+    /// Whether the output belongs to a live line whose lever is not at rest.
+    bool isHeld(QvData::FieldBase const& output) const;
+
     void _cleanup();
-    /// The machine has got other inputs than the levers say: it keeps them until these move.
-    void adoptValues();
 
 private:
-    bool isConnected() const { return m_mappedControlInterface && m_mappedDevice; }
-
+    bool isNew(Data const& line) const;
     void expect(QvExtension const& controlInterface, QvExtension const& device);
     void rebuild();
     void connectLines(Qv::AllSteps& steps);
@@ -86,6 +79,8 @@ private:
     void reportMissingFields(Data const& line, QvData::FieldBase const* source, QvData::FieldBase const* destination);
 
     std::vector<DeviceConnection> m_deviceConnections;
+    /// A copy of those that were connected last, with the present control interface and device; null when none were.
+    std::unique_ptr<QvData::FieldBase> m_connectedLines;
     bool m_dirty = false;
     bool m_isConnecting = false;
     std::vector<QvData::DelegateConnection> m_observers;

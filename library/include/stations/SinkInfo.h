@@ -14,6 +14,8 @@ struct SinkInfo
     /// Made by the connection, and feeds the destination.
     QvData::Reference<QvData::FieldBase> output;
     QvData::Reference<TransferFunctionData> transferFunctionData;
+    /// The line was not connected like this before.
+    bool isNew = true;
 };
 
 } // namespace QvSim

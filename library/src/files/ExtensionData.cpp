@@ -80,11 +80,6 @@ std::unique_ptr<Container> keepInstanceDataOnly(Container const& fields)
     return copy;
 }
 
-bool isTemporary(FieldBase const& field)
-{
-    return field.hasInternal() && field.getInternal()->isTemporary();
-}
-
 /// Without what no file keeps: the fields of live connections, and the errors and information texts.
 std::unique_ptr<Container> clonePersistentFields(Qv::QvInputOutputContainer const& fields)
 {
@@ -96,7 +91,7 @@ std::unique_ptr<Container> clonePersistentFields(Qv::QvInputOutputContainer cons
         }
         FieldBase* const counterpart = field->clone(copy.get());
         for (FieldBase const* const child : field->getChildren()) {
-            if (isTemporary(*child)) {
+            if (QvData::FieldInternal::isTemporary(*child)) {
                 static_cast<Container*>(counterpart)->removeField(child->getID());
             }
         }
@@ -109,7 +104,7 @@ void collectDynamicFields(Container const& container, std::string const& owner, 
 {
     std::string path;
     for (FieldBase* const field : container.getChildren()) {
-        if (isTemporary(*field)) {
+        if (QvData::FieldInternal::isTemporary(*field)) {
             continue;
         }
         if (field->isDeletable()) {

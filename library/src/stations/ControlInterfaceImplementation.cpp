@@ -2,16 +2,11 @@
 
 #include "QvData/Container.h"
 #include "QvData/Proxy.h"
-#include "application/ApplicationObject.h"
-#include "distribution/QvContentSerialization.h"
 #include "extensions/QvExtensionFactory.h"
 #include "objects/QvObject.h"
 #include "stations/ControlPreset.h"
-#include "stations/DeviceMappingImplementation.h"
 
 #include <memory>
-#include <set>
-#include <vector>
 
 namespace QvContent {
 
@@ -34,30 +29,6 @@ bool addProxy(QvData::Container& fields, std::string const& name, QvData::Types:
     proxy->_setDeletable(true);
     fields._addField(proxy.release(), fields.begin() + static_cast<std::ptrdiff_t>(index));
     return true;
-}
-
-/// Null when the extension is in no application.
-QvSim::ApplicationObject* findApplicationObject(QvExtension const& extension)
-{
-    QvSim::QvObject* top = extension.getOwner();
-    while (top && top->getOwner()) {
-        top = top->getOwner();
-    }
-    return QvSim::implementationAs<QvSim::ApplicationObject>(top);
-}
-
-std::vector<FieldBase const*> linkedFields(QvData::Container const& proxies)
-{
-    std::vector<FieldBase const*> fields;
-    for (FieldBase const* const field : proxies.getChildren()) {
-        auto const* const proxy = dynamic_cast<QvData::Proxy const*>(field);
-        for (std::size_t i = 0; proxy && i < proxy->getLinks().size(); ++i) {
-            if (FieldBase const* const linked = proxy->getLinks()[i].getField()) {
-                fields.push_back(linked);
-            }
-        }
-    }
-    return fields;
 }
 
 FieldBase* nullIfInvalid(FieldBase& field)
@@ -220,43 +191,6 @@ void ControlInterfaceImplementation::onSynchronized(QvSim::IExtension const& def
     }
     // An instance that has just taken over the id of its definition.
     m_controlID = getProxy()->getContentID().toString();
-}
-
-// Inputs of the machine
-
-void ControlInterfaceImplementation::sendFreeInputs() const
-{
-    QvSim::ApplicationObject* const application = findApplicationObject(*getProxy());
-    auto const serialization = application ? application->getContentSerialization() : nullptr;
-    if (!serialization) {
-        return;
-    }
-    for (FieldBase const* const field : linkedFields(*getProxy()->getInputContainer())) {
-        if (field->_getIncomingConnections().empty()) {
-            serialization->sendValue(*field);
-        }
-    }
-}
-
-int ControlInterfaceImplementation::getRestoreStatePriority() const
-{
-    return kDefaultPriority + 1;
-}
-
-void ControlInterfaceImplementation::onStateRestore(std::istream&)
-{
-    sendFreeInputs();
-    std::set<QvSim::QvSmartInterface<QvSim::DeviceMappingImplementation>> mappings;
-    for (FieldBase const* const field : linkedFields(*getProxy()->getInputContainer())) {
-        for (Qv::QvConnectionBase const* const connection : field->_getIncomingConnections()) {
-            mappings.emplace(connection->getSourceNode());
-        }
-    }
-    for (auto const& mapping : mappings) {
-        if (mapping) {
-            mapping->adoptValues();
-        }
-    }
 }
 
 } // namespace QvContent

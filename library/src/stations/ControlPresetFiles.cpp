@@ -99,6 +99,11 @@ void takeIDsOfFile(QvSmartInterface<ControlPreset> const& preset)
     });
 }
 
+bool isThisProcess(std::uint32_t process)
+{
+    return Monitoring::QvProcessID::currentProcessID().getProcessID() == static_cast<int>(process);
+}
+
 } // namespace
 
 QvPlatform::Directory ControlPresetModuleEventHandler::getPresetsFolder() const
@@ -278,7 +283,11 @@ void ControlPresetModuleEventHandler::_onPreferredControlPresetLoaded(EventData 
     {
         std::lock_guard const lock(m_mutex);
         for (auto const& [controlInterface, preferred] : loaded) {
-            m_preferredPresets[controlInterface] = preferred;
+            PreferredPreset& known = m_preferredPresets[controlInterface];
+            // The table comes again for each process that joins.
+            if (!known.preset || known.preset->getName() != preferred.name) {
+                known = preferred;
+            }
         }
     }
     if (!m_dirty.getValue()) {
@@ -295,6 +304,10 @@ void ControlPresetModuleEventHandler::_onSetPreferredControlPreset(EventData con
     // One that is not here is no reason to forget another.
     if (preset.isValid() == isGiven && setPreferredPreset(controlInterface, preset)) {
         _updatePreferredPresetFile();
+        if (!preset) {
+            // The default preset is back at once, and not when a process joins or somebody edits another preset.
+            m_dirty = true;
+        }
     }
 }
 
@@ -302,14 +315,20 @@ void ControlPresetModuleEventHandler::_onSetPreferredControlPreset(EventData con
 bool ControlPresetModuleEventHandler::setPreferredPreset(
     ControlInterfaceID const& controlInterface, Preset const& preset)
 {
+    bool const isInUse = m_isInUse(controlInterface);
     std::lock_guard const lock(m_mutex);
     auto const known = m_preferredPresets.find(controlInterface);
     if (known == m_preferredPresets.end() ? !preset : known->second.preset == preset) {
         return false;
     }
     if (preset) {
+        if (isInUse) {
+            m_formerPresets.emplace(
+                controlInterface, known != m_preferredPresets.end() ? known->second.preset : Preset());
+        }
         m_preferredPresets[controlInterface] = {preset->getName(), preset};
     } else {
+        m_formerPresets.erase(controlInterface);
         m_preferredPresets.erase(known);
     }
     return true;
@@ -324,18 +343,41 @@ EventData ControlPresetModuleEventHandler::describePreference(ControlInterfaceID
     return writeOptionalExtension(data, preset);
 }
 
+void ControlPresetModuleEventHandler::tellPresetsInUse(std::uint32_t process) const
+{
+    for (auto const& [controlInterface, preset] : m_formerPresets) {
+        EventData data;
+        data << process << controlInterface.controlID << controlInterface.parentName;
+        EventManagerInternal::sendEventRemotely(
+            ControlPresetEvents::kPresetInUseEvent, writeOptionalExtension(data, preset));
+    }
+}
+
+void ControlPresetModuleEventHandler::onPresetInUse(EventData const& data)
+{
+    std::uint32_t process = 0;
+    ControlInterfaceID controlInterface;
+    data >> process >> controlInterface.controlID >> controlInterface.parentName;
+    Preset const preset(readOptionalExtension(data));
+    // The others know better what has happened since.
+    if (isThisProcess(process)) {
+        m_formerPresets.emplace(controlInterface, preset);
+    }
+}
+
 void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData const& data)
 {
+    std::uint32_t process = 0;
+    data >> process;
+    tellPresetsInUse(process);
     if (m_calibration.getValue()) {
         m_application->getApplicationContext().getEventManager()->sendEvent(getCalibrationEvent(), {});
     }
     if (!_isHandlingEvent()) {
         return;
     }
-    std::uint32_t process = 0;
-    data >> process;
     Qv::LogTrace("ControlPresetModule:: processing New Application Event for process %d \n", static_cast<int>(process));
-    if (Monitoring::QvProcessID::currentProcessID().getProcessID() == static_cast<int>(process)) {
+    if (isThisProcess(process)) {
         // Those who were here before may know names that were never saved.
         for (Preset const& preset : m_dataStorePresets) {
             tellName(*preset.getExtension());

@@ -3,6 +3,7 @@
 #include "ContentOrigins.h"
 #include "MappingDirectory.h"
 #include "Names.h"
+#include "Qv/AllSteps.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
 #include "application/ApplicationContext.h"
@@ -17,6 +18,8 @@
 #include <algorithm>
 #include <iterator>
 #include <mutex>
+#include <set>
+#include <tuple>
 #include <utility>
 
 namespace QvSim {
@@ -37,17 +40,6 @@ std::string describe(QvContent::ControlInterface const& controlInterface)
 std::string describeWithID(QvContent::ControlInterface const& controlInterface)
 {
     return describe(controlInterface) + "(\"" + controlInterface.getControlID() + "\")";
-}
-
-/// Equal for a device and the mappings that are made for it.
-std::string identityOf(IDevice::ID const& id)
-{
-    std::string identity;
-    for (auto const* const field : {&id.m_type, &id.m_name, &id.m_identifier, &id.m_seatId}) {
-        identity += field->getValue();
-        identity += '\0';
-    }
-    return identity;
 }
 
 bool hasMappingFor(ControlPreset const& preset, std::string const& controlID)
@@ -78,18 +70,18 @@ bool removeOnce(List& list, Item const& item)
     return std::find(list.begin(), list.end(), item) == list.end();
 }
 
-/// What has left the application may live on and come back: it is mapped anew then.
-void forget(QvData::Field<QvExtension*>& partner)
+/// Of two lines that follow one lever, the one that was connected last drives the machine: it has to be the same line
+/// in every process, and after each edit. Default presets come first.
+auto orderOf(DeviceMapping const& mapping)
 {
-    partner = static_cast<QvExtension*>(nullptr);
-}
-
-void forgetIfGone(QvData::Field<QvExtension*>& partner)
-{
-    QvExtension const* const extension = partner.getValue();
-    if (extension && !extension->getApplicationContext().isInApplication()) {
-        forget(partner);
+    QvExtension const* const extension = mapping.getProxy();
+    QvObject const* const preset = extension->getOwner();
+    std::size_t place = 0;
+    while (preset && place < preset->getExtensionCount() && preset->getExtension(place) != extension) {
+        ++place;
     }
+    auto const id = preset ? preset->getContentID() : QvContentID();
+    return std::tuple(!mapping.isDefault(), id.getRawIDAsWords(), place);
 }
 
 } // namespace
@@ -151,24 +143,13 @@ void ControlPresetModule::onExtensionAdded(QvExtension* extension)
 
 void ControlPresetModule::addControlInterface(Interface const& controlInterface)
 {
-    QvExtension* const extension = controlInterface.getExtension();
-    // Some of its mappings may have been edited meanwhile: it is mapped as a whole all the same.
-    QvExtension const* const preferred = getPreferredControlPreset(controlInterface).getExtension();
     {
         std::lock_guard const lock(m_mutex);
         if (append(m_controlInterfaces, controlInterface)) {
-            bool const isMappedOtherwise = std::any_of(m_mappings.begin(), m_mappings.end(), [&](auto const& mapping) {
-                QvExtension const* const preset = mapping.getExtension()->getOwner();
-                return mapping->m_controlInterfaceExtension.getValue() == extension &&
-                       (!preferred || preset != preferred);
-            });
-            if (!isMappedOtherwise) {
-                m_pendingInterfaces.insert(controlInterface);
-            }
             m_isMappingRequested = true;
         }
     }
-    _addManagedExtension(extension);
+    _addManagedExtension(controlInterface.getExtension());
 }
 
 void ControlPresetModule::addPreset(Preset const& preset)
@@ -176,7 +157,6 @@ void ControlPresetModule::addPreset(Preset const& preset)
     {
         std::lock_guard const lock(m_mutex);
         if (append(m_presets, preset)) {
-            m_defaultPresetCount += preset->isDefault() ? 1 : 0;
             for (auto& [controlInterface, preferred] : m_eventHandler.getPreferredPresets()) {
                 if (preferred.name == preset->getName()) {
                     preferred.preset = preset;
@@ -190,18 +170,11 @@ void ControlPresetModule::addPreset(Preset const& preset)
 
 void ControlPresetModule::addDevice(Device const& device)
 {
-    std::string const identity = identityOf(device->m_deviceID);
-    Device twin;
+    Device const twin = findDevice(device->m_deviceID);
     {
         std::lock_guard const lock(m_mutex);
-        auto const found = std::find_if(m_devices.begin(), m_devices.end(),
-            [&](Device const& listed) { return identityOf(listed->m_deviceID) == identity; });
-        if (found != m_devices.end()) {
-            twin = *found;
-        }
         m_devices.push_back(device);
         m_isMappingRequested = true;
-        m_haveDevicesChanged = true;
     }
     if (twin) {
         Qv::LogWarn("ControlPresets: extensions %s and %s have the same device id %s\n",
@@ -215,8 +188,6 @@ void ControlPresetModule::addDevice(Device const& device)
 
 void ControlPresetModule::addMapping(MappingImplementation const& mapping)
 {
-    forgetIfGone(mapping->m_controlInterfaceExtension);
-    forgetIfGone(mapping->m_mappedDeviceExtension);
     {
         std::lock_guard const lock(m_mutex);
         if (append(m_mappings, mapping)) {
@@ -244,28 +215,33 @@ void ControlPresetModule::onExtensionRemoved(QvExtension* extension)
 
 void ControlPresetModule::removeControlInterface(Interface const& controlInterface)
 {
-    QvExtension* const extension = controlInterface.getExtension();
     bool isLast = false;
     {
         std::lock_guard const lock(m_mutex);
         isLast = removeOnce(m_controlInterfaces, controlInterface);
-        if (isLast) {
-            m_pendingInterfaces.erase(controlInterface);
-        }
     }
-    _removeManagedExtension(extension);
-    auto const mappings = isLast ? m_mappings : decltype(m_mappings)();
+    _removeManagedExtension(controlInterface.getExtension());
+    if (isLast) {
+        if (isMapped(controlInterface)) {
+            // Another preference counts when somebody takes it again.
+            m_eventHandler.getFormerPresets().erase(identify(controlInterface));
+        }
+        disconnectFrom(controlInterface.getExtension());
+    }
+}
+
+/// A control interface or a device that has left the application may live on and come back: it is mapped anew then.
+void ControlPresetModule::disconnectFrom(QvExtension const* partner)
+{
+    auto const mappings = m_mappings;
     Qv::AllSteps steps;
     for (MappingImplementation const& mapping : mappings) {
-        if (mapping->m_controlInterfaceExtension.getValue() == extension) {
-            steps.run([&] { forget(mapping->m_controlInterfaceExtension); });
-            steps.run([&] { mapping->update({}, Device(mapping->m_mappedDeviceExtension.getValue())); });
+        for (auto* const field : {&mapping->m_controlInterfaceExtension, &mapping->m_mappedDeviceExtension}) {
+            if (field->getValue() == partner) {
+                steps.run([&] { *field = static_cast<QvExtension*>(nullptr); });
+                steps.run([&] { mapping->update(); });
+            }
         }
-    }
-    // Its machine may go on without a role: each process may have seen another last position of the levers.
-    if (auto const* const machine = implementationAs<QvContent::ControlInterfaceImplementation>(extension);
-        machine && isLast) {
-        steps.run([&] { machine->sendFreeInputs(); });
     }
     steps.finish();
 }
@@ -275,12 +251,12 @@ void ControlPresetModule::removePreset(Preset const& preset)
     {
         std::lock_guard const lock(m_mutex);
         if (removeOnce(m_presets, preset)) {
-            m_defaultPresetCount -= preset->isDefault() ? 1 : 0;
             for (auto& [controlInterface, preferred] : m_eventHandler.getPreferredPresets()) {
                 if (preferred.name == preset->getName()) {
                     preferred.preset = {};
                 }
             }
+            m_isMappingRequested = true;
         }
     }
     _removeManagedExtension(preset.getExtension());
@@ -296,20 +272,8 @@ void ControlPresetModule::removeDevice(Device const& device)
         m_devices.eraseAll(device);
         // Another one may be like it.
         m_isMappingRequested = true;
-        m_haveDevicesChanged = true;
     }
-    if (!m_devicesByIdentity.empty()) {
-        indexDevices();
-    }
-    auto const mappings = m_mappings;
-    Qv::AllSteps steps;
-    for (MappingImplementation const& mapping : mappings) {
-        if (mapping->m_mappedDeviceExtension.getValue() == device.getExtension()) {
-            steps.run([&] { forget(mapping->m_mappedDeviceExtension); });
-            steps.run([&] { mapping->update(Interface(mapping->m_controlInterfaceExtension.getValue()), {}); });
-        }
-    }
-    steps.finish();
+    disconnectFrom(device.getExtension());
 }
 
 void ControlPresetModule::removeMapping(MappingImplementation const& mapping)
@@ -320,6 +284,7 @@ void ControlPresetModule::removeMapping(MappingImplementation const& mapping)
         isLast = removeOnce(m_mappings, mapping);
     }
     if (isLast) {
+        mapping->map({}, {});
         mapping->update({}, {});
     }
     _removeManagedExtension(mapping.getExtension());
@@ -327,45 +292,26 @@ void ControlPresetModule::removeMapping(MappingImplementation const& mapping)
 
 // Every frame
 
-template <class Call>
-void ControlPresetModule::forEachDirtyMapping(Call const& call)
-{
-    // The calls reach plug-ins, which may add and remove mappings.
-    for (std::size_t i = 0; i < m_mappings.size(); ++i) {
-        if (m_mappings[i]->isDirty()) {
-            MappingImplementation const mapping = m_mappings[i];
-            m_calls.run([&] { call(*mapping); });
-        }
-    }
-}
-
 void ControlPresetModule::onPreUpdate(eApplicationMode)
 {
     if (m_contentOrigins) {
         m_contentOrigins->followLosses(m_devices);
     }
-    forEachDirtyMapping([](DeviceMappingImplementation& mapping) { mapping.cleanup(); });
     if (m_eventHandler.m_dirty.getValue()) {
         m_eventHandler.m_dirty = false;
         findPreferredPresets();
         m_isMappingRequested = true;
     }
-    if (m_isMappingRequested) {
-        indexDevices();
-        if (std::exchange(m_haveDevicesChanged, false)) {
-            _updatePreferredPresetDevices();
-        }
-        m_isMappingRequested = false;
-        _mapPresets();
-        for (MappingImplementation const& mapping : m_mappings) {
-            std::lock_guard const lock(m_mutex);
-            m_pendingInterfaces.erase(Interface(mapping->m_controlInterfaceExtension.getValue()));
-        }
-        _mapDefaultPresets();
-        m_devicesByIdentity.clear();
+    bool const isMaster = getApplication()->isMaster();
+    if (std::exchange(m_wasMaster, isMaster) != isMaster) {
+        // What drove the machines may not go on with that.
+        std::for_each(m_mappings.begin(), m_mappings.end(), [](auto const& mapping) { mapping->setDirty(); });
     }
-    forEachDirtyMapping([](DeviceMappingImplementation& mapping) { mapping.update(); });
-    std::exchange(m_calls, {}).finish();
+    bool const isAnyDirty =
+        std::any_of(m_mappings.begin(), m_mappings.end(), [](auto const& mapping) { return mapping->isDirty(); });
+    if (std::exchange(m_isMappingRequested, false) || isAnyDirty) {
+        _mapPresets();
+    }
 }
 
 void ControlPresetModule::findPreferredPresets()
@@ -374,135 +320,128 @@ void ControlPresetModule::findPreferredPresets()
     for (auto& [controlInterface, preferred] : m_eventHandler.getPreferredPresets()) {
         auto const preset = std::find_if(m_presets.begin(), m_presets.end(),
             [&](Preset const& candidate) { return candidate->getName() == preferred.name; });
-        if (preset != m_presets.end()) {
+        // Of several with one name a machine keeps its own.
+        if (preset != m_presets.end() && !preferred.preset) {
             preferred.preset = *preset;
         }
     }
 }
 
-void ControlPresetModule::indexDevices()
-{
-    m_devicesByIdentity.clear();
-    for (Device const& device : m_devices) {
-        // Of devices with one identity the first is taken.
-        m_devicesByIdentity.emplace(identityOf(device->m_deviceID), device);
-    }
-}
-
 ControlPresetModule::Device ControlPresetModule::findDevice(IDevice::ID const& id) const
 {
-    auto const found = m_devicesByIdentity.find(identityOf(id));
-    return found != m_devicesByIdentity.end() ? found->second : Device();
+    // Of devices with one identity the first is taken.
+    auto const found = std::find_if(
+        m_devices.begin(), m_devices.end(), [&](Device const& device) { return device->m_deviceID.isEqual(id); });
+    return found != m_devices.end() ? *found : Device();
 }
 
 void ControlPresetModule::_mapPresets()
 {
-    if (m_mappings.empty() || m_devices.empty()) {
+    // The calls reach plug-ins, which may add and remove mappings. One that fails keeps no other mapping from its work.
+    auto mappings = m_mappings;
+    std::ranges::stable_sort(mappings, {}, [](auto const& mapping) { return orderOf(*mapping); });
+    auto const targets = findTargets();
+    Qv::AllSteps calls;
+    for (MappingImplementation const& mapping : mappings) {
+        calls.run([&] { mapToTarget(*mapping, targets); });
+    }
+    connect(mappings, calls);
+    calls.finish();
+}
+
+std::vector<ControlPresetModule::Target> ControlPresetModule::findTargets() const
+{
+    std::vector<Target> targets;
+    for (Interface const& controlInterface : m_controlInterfaces) {
+        targets.push_back({controlInterface, controlInterface->getControlID(), findPresetInUse(controlInterface)});
+    }
+    return targets;
+}
+
+ControlPresetModule::Preset ControlPresetModule::findPresetInUse(Interface const& controlInterface) const
+{
+    auto const& formerPresets = m_eventHandler.getFormerPresets();
+    auto const former = formerPresets.find(identify(controlInterface));
+    bool const isThere =
+        former != formerPresets.end() && (!former->second || former->second.getExtension()->getOwner());
+    if (!isThere) {
+        return getPreferredControlPreset(controlInterface);
+    }
+    Qv::LogDebug("ControlPresets: %s is already mapped, no preferred or default was applied\n",
+        describeWithID(*controlInterface).c_str());
+    return former->second;
+}
+
+bool ControlPresetModule::isInUse(ControlInterfaceID const& id) const
+{
+    return std::any_of(m_controlInterfaces.begin(), m_controlInterfaces.end(),
+        [&](Interface const& candidate) { return identify(candidate) == id && isMapped(candidate); });
+}
+
+bool ControlPresetModule::isMapped(Interface const& controlInterface) const
+{
+    return std::any_of(m_mappings.begin(), m_mappings.end(), [&](auto const& mapping) {
+        return mapping->m_controlInterfaceExtension.getValue() == controlInterface.getExtension();
+    });
+}
+
+/// Null when the mapping drives none of them.
+ControlPresetModule::Target const* ControlPresetModule::findTarget(
+    DeviceMapping const& mapping, std::vector<Target> const& targets)
+{
+    QvExtension const* const preset = mapping.getProxy()->getOwner();
+    bool const isDefault = mapping.isDefault();
+    auto const target = std::find_if(targets.begin(), targets.end(), [&](Target const& candidate) {
+        return isDefault ? candidate.controlInterface.getExtension() == preset->getOwner()
+                         : candidate.controlID == mapping.m_controlID.getValue();
+    });
+    bool const isWanted = target != targets.end() && mapping.m_enabled.getValue() &&
+                          (!target->preset || target->preset.getExtension() == preset);
+    return isWanted ? &*target : nullptr;
+}
+
+void ControlPresetModule::mapToTarget(DeviceMappingImplementation& mapping, std::vector<Target> const& targets)
+{
+    QvExtension const* const present = mapping.m_controlInterfaceExtension.getValue();
+    Target const* const target = findTarget(mapping, targets);
+    if (!target) {
+        // A control interface that nobody plays is no target, but somebody may have mapped it by hand.
+        if (std::any_of(targets.begin(), targets.end(),
+                [&](Target const& other) { return other.controlInterface.getExtension() == present; })) {
+            mapping.map({}, {});
+        }
         return;
     }
-    auto const controlInterfaces = m_controlInterfaces;
-    for (Interface const& controlInterface : controlInterfaces) {
-        Preset const preferred = getPreferredControlPreset(controlInterface);
-        if (!preferred) {
-            _mapToPreset(controlInterface, controlInterface->getDefaultControlPreset());
-            auto const presets = m_presets;
-            for (Preset const& preset : presets) {
-                _mapToPreset(controlInterface, preset);
-            }
-        } else if (m_pendingInterfaces.count(controlInterface) == 0) {
-            Qv::LogDebug("ControlPresets: %s is already mapped, no preferred or default was applied\n",
-                describeWithID(*controlInterface).c_str());
-        } else if (_mapToPreset(controlInterface, preferred)) {
-            Qv::LogInfo("ControlPresets: %s mapped to preferred ControlPreset %s\n",
-                describe(*controlInterface).c_str(), preferred->getName().c_str());
-            _unmapDefaultPreset(controlInterface);
-        }
-    }
-}
-
-void ControlPresetModule::_mapDefaultPresets()
-{
-    auto const pending = m_pendingInterfaces;
-    for (Interface const& controlInterface : pending) {
-        Preset const preset = controlInterface->getDefaultControlPreset();
-        if (_mapToPreset(controlInterface, preset)) {
-            Qv::LogInfo("ControlPresets: %s mapped to default ControlPreset %s\n", describe(*controlInterface).c_str(),
-                preset->getName().c_str());
-            std::lock_guard const lock(m_mutex);
-            m_pendingInterfaces.erase(controlInterface);
-        }
-    }
-}
-
-bool ControlPresetModule::_mapToPreset(Interface const& controlInterface, Preset const& preset)
-{
-    if (!preset) {
-        return false;
-    }
-    QvExtension* const extension = controlInterface.getExtension();
-    extension->clearErrors();
-    bool const isItsDefault = controlInterface->getDefaultControlPreset() == preset;
-    std::string const controlID = controlInterface->getControlID();
-    bool isConnected = false;
-    auto const mappings = preset->getDeviceMappings();
-    for (Mapping const& mapping : mappings) {
-        if (!mapping->m_enabled.getValue() || (!isItsDefault && mapping->m_controlID.getValue() != controlID)) {
-            continue;
-        }
-        Device const device = findDevice(mapping->m_deviceID);
-        if (mapping->m_mappedDeviceExtension.getValue() != device.getExtension() ||
-            mapping->m_controlInterfaceExtension.getValue() != extension) {
-            mapTo(mapping, controlInterface, device);
-        }
-        isConnected = mapping->m_connected.getValue();
-    }
-    return isConnected;
-}
-
-void ControlPresetModule::mapTo(Mapping const& mapping, Interface const& controlInterface, Device const& device)
-{
-    m_calls.run([&] { mapping->map(controlInterface, device); });
-    if (auto* const implementation = implementationAs<DeviceMappingImplementation>(mapping.getExtension())) {
-        m_calls.run([&] { implementation->update(); });
-    }
-}
-
-void ControlPresetModule::_unmapDefaultPreset(Interface const& controlInterface)
-{
-    Preset const preset = controlInterface->getDefaultControlPreset();
-    auto const mappings = preset ? preset->getDeviceMappings() : ControlPreset::Mappings();
-    for (MappingImplementation const mapping : mappings) {
-        if (mapping && mapping->m_controlInterfaceExtension.getValue() == controlInterface.getExtension()) {
-            m_calls.run([&] { mapping->unmap(); });
-            m_calls.run([&] { mapping->update(); });
-        }
-    }
-}
-
-void ControlPresetModule::_updatePreferredPresetDevices()
-{
-    if (m_eventHandler.getPreferredPresets().empty() && m_defaultPresetCount < 1) {
+    Device const device = findDevice(mapping.m_deviceID);
+    if (present == target->controlInterface.getExtension() &&
+        mapping.m_mappedDeviceExtension.getValue() == device.getExtension()) {
         return;
     }
-    auto const controlInterfaces = m_controlInterfaces;
-    for (Interface const& controlInterface : controlInterfaces) {
-        _updateMappingsMissingDevices(getPreferredControlPreset(controlInterface));
-        _updateMappingsMissingDevices(controlInterface->getDefaultControlPreset());
+    mapping.map(target->controlInterface, device);
+    if (device && (target->preset || mapping.isDefault())) {
+        Qv::LogInfo("ControlPresets: %s mapped to %s ControlPreset %s\n", describe(*target->controlInterface).c_str(),
+            target->preset ? "preferred" : "default", mapping.getProxy()->getOwner()->getName().c_str());
     }
 }
 
-void ControlPresetModule::_updateMappingsMissingDevices(Preset const& preset)
+void ControlPresetModule::connect(std::vector<MappingImplementation> const& mappings, Qv::AllSteps& calls)
 {
-    auto const mappings = preset ? preset->getDeviceMappings() : ControlPreset::Mappings();
-    for (Mapping const& mapping : mappings) {
-        Interface const controlInterface(mapping->m_controlInterfaceExtension.getValue());
-        if (!controlInterface || mapping->m_mappedDeviceExtension.getValue()) {
-            continue;
+    std::set<QvExtension const*> changed;
+    for (MappingImplementation const& mapping : mappings) {
+        if (mapping->isDirty()) {
+            changed.insert(mapping->m_controlInterfaceExtension.getValue());
         }
-        Device const device = findDevice(mapping->m_deviceID);
-        if (device) {
-            mapTo(mapping, controlInterface, device);
+    }
+    changed.erase(nullptr);
+    // All that lead to one control interface are connected together, for the sake of their order.
+    for (MappingImplementation const& mapping : mappings) {
+        if (changed.contains(mapping->m_controlInterfaceExtension.getValue())) {
+            mapping->setDirty();
         }
+        calls.run([&] { mapping->cleanup(); });
+    }
+    for (MappingImplementation const& mapping : mappings) {
+        calls.run([&] { mapping->update(); });
     }
 }
 

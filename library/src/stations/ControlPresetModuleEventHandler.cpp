@@ -44,6 +44,8 @@ EventId const ControlPresetEvents::kRenamedEvent =
     EventManagerInternal::createInternalEventId("ControlPreset: Renamed");
 EventId const ControlPresetEvents::kRemovedEvent =
     EventManagerInternal::createInternalEventId("ControlPreset: Removed");
+EventId const ControlPresetEvents::kPresetInUseEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Preset in Use");
 
 namespace {
 
@@ -78,12 +80,29 @@ void writeLine(
     update(line.m_modifier, pathOf(modifier));
 }
 
+/// Those to which the mapping is applied; either may be empty.
+void writeIDs(DeviceMapping& mapping, ControlPresetModuleEventHandler::Interface const& controlInterface,
+    ControlPresetModuleEventHandler::Device const& device)
+{
+    update(mapping.m_controlID, controlInterface ? controlInterface->getControlID() : std::string());
+    IDevice::ID& id = mapping.m_deviceID;
+    if (device) {
+        id = device->m_deviceID;
+    } else {
+        update(id.m_type, std::string());
+        update(id.m_name, std::string());
+        update(id.m_identifier, std::string());
+    }
+}
+
 } // namespace
 
-ControlPresetModuleEventHandler::ControlPresetModuleEventHandler(QvPlatform::Mutex& mutex)
+ControlPresetModuleEventHandler::ControlPresetModuleEventHandler(
+    QvPlatform::Mutex& mutex, std::function<bool(ControlInterfaceID const&)> isInUse)
     : m_dirty("Dirty", false, nullptr)
     , m_calibration("Device Calibration Enabled", false, nullptr)
     , m_mutex(mutex)
+    , m_isInUse(std::move(isInUse))
 {
 }
 
@@ -110,6 +129,7 @@ void ControlPresetModuleEventHandler::init(QvApplication* application)
     listen(Events::kRemoveEvent, &Handler::_onRemove);
     listen(Events::kSetPreferredControlPresetEvent, &Handler::_onSetPreferredControlPreset);
     listen(Events::kPreferredControlPresetLoadedEvent, &Handler::_onPreferredControlPresetLoaded);
+    listen(Events::kPresetInUseEvent, &Handler::onPresetInUse);
     listen(QvApplication::kNewNetworkApplicationAddedEvent, &Handler::_onNewNetworkApplicationAdded);
     m_listeners << events->registerListener(Events::kActivateDeviceCalibrationEvent,
                        [this](EventData const&) { update(m_calibration, true); })
@@ -148,6 +168,7 @@ void ControlPresetModuleEventHandler::cleanup()
         std::lock_guard const lock(m_mutex);
         m_preferredPresets.clear();
     }
+    m_formerPresets.clear();
     m_dataStorePresets.clear();
     m_broadcaster = nullptr;
     m_application = nullptr;
@@ -340,6 +361,8 @@ void ControlPresetModuleEventHandler::_onMapObjects(EventData const& data)
     Interface const controlInterface(readOptionalExtension(data));
     Device const device(readOptionalExtension(data));
     if (mapping) {
+        // Processes that come later map it by these.
+        writeIDs(*mapping, controlInterface, device);
         mapping->map(controlInterface, device);
     }
 }
@@ -390,15 +413,7 @@ void ControlPresetModuleEventHandler::onUpdateDeviceMapping(
 void ControlPresetModuleEventHandler::_updateDeviceMapping(
     Mapping const& mapping, Interface const& controlInterface, Device const& device, bool map)
 {
-    update(mapping->m_controlID, controlInterface ? controlInterface->getControlID() : std::string());
-    IDevice::ID& id = mapping->m_deviceID;
-    if (device) {
-        id = device->m_deviceID;
-    } else {
-        update(id.m_type, std::string());
-        update(id.m_name, std::string());
-        update(id.m_identifier, std::string());
-    }
+    writeIDs(*mapping, controlInterface, device);
     m_broadcaster->pushExtension(mapping.getExtension());
     if (map) {
         m_application->getApplicationContext().getControlPresetsManager()->map(mapping, controlInterface, device);

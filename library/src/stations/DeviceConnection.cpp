@@ -1,7 +1,6 @@
 #include "stations/DeviceConnection.h"
 
 #include "EndObservers.h"
-#include "Qv/FlagGuard.h"
 #include "Qv/QvConnectionFactory.h"
 #include "QvData/Container.h"
 #include "QvData/FieldInternal.h"
@@ -10,9 +9,11 @@
 #include "QvData/Proxy.h"
 #include "QvData/TransferFunction.h"
 #include "application/ApplicationContext.h"
+#include "application/SimulatorMonitor.h"
 #include "connections/TransferFunctionCreator.h"
+#include "extensions/ILocalExtension.h"
 #include "extensions/QvExtension.h"
-#include "extensions/QvExtensionFactory.h"
+#include "stations/DeviceMappingImplementation.h"
 
 #include <algorithm>
 #include <string>
@@ -55,6 +56,43 @@ FieldBase* getOrCreate(QvData::Container& fields, Qv::QvID const& id, QvData::Ty
     return field;
 }
 
+/// Those that the proxy links, or else the field itself.
+std::vector<FieldBase const*> fieldsBehind(FieldBase const& field)
+{
+    if (!isProxy(field)) {
+        return {&field};
+    }
+    std::vector<FieldBase const*> fields;
+    for (QvData::Link const& link : static_cast<QvData::Proxy const&>(field).getLinks()) {
+        if (FieldBase const* const linked = link.getField()) {
+            fields.push_back(linked);
+        }
+    }
+    return fields;
+}
+
+bool isLocal(FieldBase const& destination)
+{
+    auto const fields = fieldsBehind(destination);
+    return !fields.empty() && std::all_of(fields.begin(), fields.end(), [](FieldBase const* field) {
+        return implementationAs<ILocalExtension>(field->getOwnerExtension());
+    });
+}
+
+/// Whether the lever of any line that leads there is held.
+bool isHeldByAnyLine(FieldBase const& destination)
+{
+    for (FieldBase const* const field : fieldsBehind(destination)) {
+        for (Qv::QvConnectionBase const* const connection : field->_getIncomingConnections()) {
+            auto const* const mapping = implementationAs<DeviceMappingImplementation>(connection->getSourceNode());
+            if (mapping && mapping->isHeld(*connection->getSource())) {
+                return true;
+            }
+        }
+    }
+    return false;
+}
+
 } // namespace
 
 DeviceConnection::DeviceConnection(FieldBase* source, bool deviceIsSource)
@@ -75,9 +113,10 @@ DeviceConnection::~DeviceConnection()
     clear();
 }
 
-void DeviceConnection::addSink(FieldBase* destination, FieldBase* modifier, TransferFunctionData* transferFunctionData)
+void DeviceConnection::addSink(
+    FieldBase* destination, FieldBase* modifier, TransferFunctionData* transferFunctionData, bool isNew)
 {
-    m_sinks.push_back({destination, modifier, nullptr, transferFunctionData});
+    m_sinks.push_back({destination, modifier, nullptr, transferFunctionData, isNew});
 }
 
 FieldBase* DeviceConnection::getSwitchOutput(FieldBase const* destination) const
@@ -103,34 +142,38 @@ void DeviceConnection::connect(QvExtension* mapping)
     }
     m_transferFunctionsChanged = true;
     _onConnection();
+    // What changes the outputs from here on is the hand of an operator.
+    for (Line const& line : m_lines) {
+        m_observers.push_back(line.sink->output->addObserver([this, &line](FieldBase const&) {
+            if (mayDrive(line)) {
+                drive(line);
+            }
+        }));
+    }
+    QvData::NotificationScope const scope(m_restValue.get());
+    for (std::size_t i = 0; scope.goesOn() && i < m_lines.size(); ++i) {
+        if (mayDrive(m_lines[i])) {
+            start(m_lines[i]);
+        }
+    }
 }
 
 bool DeviceConnection::connectSource(QvExtension& mapping)
 {
     std::string const name = (isProxy(*m_source) ? kFromControlInterface : kFromDevice) + m_source->getPath();
     m_switchInput = getOrCreate(*mapping.getInputContainer(), name, valueTypeOf(*m_source));
-    if (!m_switchInput || !_addConnection(m_source.get(), m_switchInput.get(), &mapping) || !m_switchInput) {
+    if (!m_switchInput) {
         return false;
     }
-    makeRestValue();
+    // An enumeration is only connected with one of the same type, which it has from its first value.
+    m_switchInput->copyValue(*m_source);
+    if (!_addConnection(m_source.get(), m_switchInput.get(), &mapping) || !m_switchInput) {
+        return false;
+    }
+    m_restValue.reset(m_switchInput->clone("Rest Value", nullptr));
+    m_restValue->reset();
     observe(*m_switchInput);
     return true;
-}
-
-void DeviceConnection::makeRestValue()
-{
-    m_restValue.reset(m_switchInput->clone("Rest Value", nullptr));
-    QvExtension const* const device = m_source->getOwnerExtension();
-    bool const hasModifiers =
-        std::any_of(m_sinks.begin(), m_sinks.end(), [](SinkInfo const& sink) { return bool(sink.modifier); });
-    if (!hasModifiers || !device || !device->getApplicationContext().isInApplication()) {
-        return;
-    }
-    // Somebody may hold the lever at this moment.
-    auto const newDevice = QvExtensionFactory::create(device->getCreationKey());
-    if (FieldBase const* const untouched = newDevice ? newDevice->findFieldFromPath(m_source->getPath()) : nullptr) {
-        m_restValue->copyValue(*untouched);
-    }
 }
 
 void DeviceConnection::connectSink(SinkInfo& sink, QvExtension& mapping)
@@ -147,10 +190,13 @@ void DeviceConnection::connectSink(SinkInfo& sink, QvExtension& mapping)
     if (!sink.output) {
         return;
     }
+    // A new connection moves its value.
     sink.output->copyValue(destination);
     if (!_addConnection(sink.output.get(), &destination, &mapping)) {
         return;
     }
+    Qv::QvPointer<Qv::QvConnectionBase> const connection = m_connections.back();
+    connection->disable(false);
     FieldBase* modifierInput = nullptr;
     if (sink.modifier) {
         modifierInput = getOrCreate(
@@ -160,8 +206,7 @@ void DeviceConnection::connectSink(SinkInfo& sink, QvExtension& mapping)
         }
         observe(*modifierInput);
     }
-    auto& outputs = modifierInput ? m_modifiedOutputs : m_plainOutputs;
-    outputs.push_back({sink.output, modifierInput, sink.transferFunctionData, {}});
+    m_lines.push_back({&sink, modifierInput, connection, {}});
     if (sink.transferFunctionData) {
         m_observers.push_back(
             sink.transferFunctionData->addObserver([this](FieldBase const&) { m_transferFunctionsChanged = true; }));
@@ -200,8 +245,7 @@ void DeviceConnection::clear()
     for (auto const& connection : connections) {
         delete connection.get();
     }
-    m_modifiedOutputs.clear();
-    m_plainOutputs.clear();
+    m_lines.clear();
     m_restValue.reset();
 }
 
@@ -209,7 +253,7 @@ void DeviceConnection::clear()
 
 void DeviceConnection::_onConnection()
 {
-    if (!m_switchInput || !m_restValue || m_isAdopting) {
+    if (!m_switchInput || !m_restValue) {
         return;
     }
     if (std::exchange(m_transferFunctionsChanged, false)) {
@@ -218,55 +262,93 @@ void DeviceConnection::_onConnection()
     // Whoever hears of a new value may end this connection or make it anew: the rest value goes then.
     FieldBase const& restValue = *m_restValue;
     QvData::NotificationScope const scope(&restValue);
-    bool isShifted = false;
-    for (std::size_t i = 0; scope.goesOn() && i < m_modifiedOutputs.size(); ++i) {
-        Switch const& output = m_modifiedOutputs[i];
-        bool const isLive = output.modifier && output.modifier->toBoolean();
-        isShifted |= isLive;
-        write(isLive ? *m_switchInput : restValue, output);
-    }
-    for (std::size_t i = 0; scope.goesOn() && i < m_plainOutputs.size(); ++i) {
-        write(isShifted ? restValue : *m_switchInput, m_plainOutputs[i]);
+    bool const isShifted = this->isShifted();
+    // Two of the lines may lead to one destination: the one that has become live has the last word.
+    for (bool const isLiveNow : {false, true}) {
+        for (std::size_t i = 0; scope.goesOn() && i < m_lines.size(); ++i) {
+            if (isLive(m_lines[i], isShifted) == isLiveNow) {
+                write(isLiveNow ? *m_switchInput : restValue, m_lines[i]);
+            }
+        }
     }
 }
 
-void DeviceConnection::_adoptValues()
+bool DeviceConnection::isShifted() const
 {
-    QvExtension const* const mapping = m_switchInput ? m_switchInput->getOwnerExtension() : nullptr;
-    Qv::FlagGuard const adopting(m_isAdopting);
-    auto const connections = m_connections;
-    for (auto const& connection : connections) {
-        FieldBase* const source = connection ? connection->getSource() : nullptr;
-        FieldBase* const sink = connection ? connection->getSink() : nullptr;
-        if (source && sink) {
-            bool const isOutgoing = source->getOwnerExtension() == mapping;
-            (isOutgoing ? source : sink)->copyValue(isOutgoing ? *sink : *source);
-        }
-    }
+    return std::any_of(
+        m_lines.begin(), m_lines.end(), [](Line const& line) { return line.modifier && line.modifier->toBoolean(); });
+}
+
+bool DeviceConnection::isLive(Line const& line, bool isShifted)
+{
+    return line.modifier ? line.modifier->toBoolean() : !isShifted;
+}
+
+bool DeviceConnection::isHeld(FieldBase const& output) const
+{
+    auto const line = std::find_if(
+        m_lines.begin(), m_lines.end(), [&](Line const& other) { return other.sink->output.get() == &output; });
+    return line != m_lines.end() && isLive(*line, isShifted()) && !m_switchInput->isEqual(*m_restValue);
 }
 
 void DeviceConnection::updateTransferFunctions()
 {
-    for (auto* const outputs : {&m_modifiedOutputs, &m_plainOutputs}) {
-        for (Switch& output : *outputs) {
-            output.transferFunction = output.transferFunctionData
-                                          ? TransferFunctionCreator::create(*output.transferFunctionData)
-                                          : TransferFunctionCreator::Function();
-        }
+    for (Line& line : m_lines) {
+        auto const& data = line.sink->transferFunctionData;
+        line.transferFunction = data ? TransferFunctionCreator::create(*data) : TransferFunctionCreator::Function();
     }
 }
 
 /// Data that contradict themselves make no function, and a function takes numbers only: the value passes as it is then.
-void DeviceConnection::write(FieldBase const& value, Switch const& destination)
+void DeviceConnection::write(FieldBase const& value, Line const& line)
 {
-    FieldBase* const output = destination.output.get();
+    FieldBase* const output = line.sink->output.get();
     if (!output) {
         return;
     }
-    bool const isShaped = destination.transferFunction && destination.transferFunctionData &&
-                          QvData::ApplyTransferFunction(value, *output, destination.transferFunction);
+    bool const isShaped = line.transferFunction && line.sink->transferFunctionData &&
+                          QvData::ApplyTransferFunction(value, *output, line.transferFunction);
     if (!isShaped) {
         output->copyValue(value);
+    }
+}
+
+// Destinations
+
+bool DeviceConnection::mayDrive(Line const& line) const
+{
+    FieldBase const* const destination = line.sink->destination.get();
+    if (!destination || !line.sink->output || !line.connection || !m_switchInput) {
+        return false;
+    }
+    ApplicationContext const context = m_switchInput->getOwnerExtension()->getApplicationContext();
+    return !m_deviceIsSource || !context.isInApplication() || context.getSimulatorMonitor()->isMaster() ||
+           isLocal(*destination);
+}
+
+void DeviceConnection::start(Line const& line) const
+{
+    FieldBase const& destination = *line.sink->destination;
+    FieldBase const& output = *line.sink->output;
+    if (line.sink->isNew && (isHeld(output) || !isHeldByAnyLine(destination))) {
+        drive(line);
+    } else if (destination.isEqual(output)) {
+        // It may have driven the destination before it was connected anew.
+        line.connection->enable(false);
+    }
+}
+
+/// Connections also move their values when an extension becomes active: only the one that drives may do so.
+void DeviceConnection::drive(Line const& line)
+{
+    Qv::QvConnectionBase* const driving = line.connection.get();
+    for (Qv::QvConnectionBase* const other : line.sink->destination->_getIncomingConnections()) {
+        if (other != driving && other->isEnabled() && implementationAs<DeviceMapping>(other->getSourceNode())) {
+            other->disable(false);
+        }
+    }
+    if (!driving->isEnabled()) {
+        driving->enable(true);
     }
 }
 

@@ -1,6 +1,7 @@
 #include "stations/DeviceMapping.h"
 
 #include "QvData/FieldArray.inl"
+#include "QvData/FieldInternal.h"
 #include "extensions/QvExtension.h"
 #include "extensions/TypeUuids.h"
 #include "objects/QvObject.h"
@@ -41,6 +42,8 @@ DeviceMapping::DeviceMapping(QvExtension* proxy, int version)
     , m_controlInterfaceExtension("Control Interface Extension", nullptr)
     , m_mappedDeviceExtension("Mapped Device Extension", nullptr)
 {
+    // Each process has its own connections.
+    m_connected.getInternal()->markTemporary();
 }
 
 DeviceMapping::~DeviceMapping() = default;

@@ -7,7 +7,6 @@
 #include "Qv/HoldIfOwned.h"
 #include "QvData/TransferValueConverter.h"
 #include "QvPlatform/Log.h"
-#include "distribution/UnownedChanges.h"
 #include "objects/QvContentPath.h"
 #include "stations/ControlInterface.h"
 
@@ -165,31 +164,6 @@ void DeviceMappingImplementation::onInactive()
     endObservers(m_observers);
 }
 
-void DeviceMappingImplementation::onLoaded(std::istream&, int)
-{
-    m_connected = isConnected();
-    setDirty();
-}
-
-void DeviceMappingImplementation::onStateRestore(std::istream&)
-{
-    m_connected = isConnected();
-    adoptValues();
-}
-
-void DeviceMappingImplementation::adoptValues()
-{
-    Qv::FlagGuard const connecting(m_isConnecting);
-    for (DeviceConnection& connection : m_deviceConnections) {
-        connection._adoptValues();
-    }
-}
-
-int DeviceMappingImplementation::getRestoreStatePriority() const
-{
-    return kDefaultPriority + 1;
-}
-
 void DeviceMappingImplementation::onSynchronized(IExtension const&)
 {
     m_mappedDeviceExtension = static_cast<QvExtension*>(nullptr);
@@ -343,6 +317,10 @@ void DeviceMappingImplementation::update(
     getProxy()->clearErrors();
     auto const formerInterface = std::exchange(m_mappedControlInterface, controlInterface);
     auto const formerDevice = std::exchange(m_mappedDevice, device);
+    bool const isOtherPair = !(controlInterface == formerInterface) || !(device == formerDevice);
+    if (isOtherPair) {
+        m_connectedLines = nullptr;
+    }
 
     if (!controlInterface || !device) {
         m_connected = false;
@@ -358,7 +336,7 @@ void DeviceMappingImplementation::update(
     Qv::AllSteps steps;
     steps.run([this, &steps] { connectLines(steps); });
     steps.run([this] { m_connected = true; });
-    if (!(controlInterface == formerInterface) || !(device == formerDevice)) {
+    if (isOtherPair) {
         Qv::LogInfo("ControlInterface %s is mapped to Device %s\n", fullNameOf(*controlInterface).c_str(),
             device->m_deviceID.getFullName().c_str());
     }
@@ -396,14 +374,26 @@ void DeviceMappingImplementation::connectLines(Qv::AllSteps& steps)
         std::string const& modifier = line->m_modifier.getValue();
         connection->addSink(destination,
             deviceIsSource && !modifier.empty() ? m_mappedDevice.getExtension()->findFieldFromPath(modifier) : nullptr,
-            &line->m_transferFunctionData);
+            &line->m_transferFunctionData, isNew(*line));
     }
+    m_connectedLines.reset(m_data.clone("Connected Lines", nullptr));
     Qv::FlagGuard const connecting(m_isConnecting);
-    // A process that joins or maps anew knows less of the levers than those that were here.
-    UnownedChanges const firstValues;
     for (DeviceConnection& connection : m_deviceConnections) {
         steps.run([&] { connection.connect(getProxy()); });
     }
+}
+
+bool DeviceMappingImplementation::isNew(Data const& line) const
+{
+    auto const* const lines = static_cast<QvData::FieldArray<Data> const*>(m_connectedLines.get());
+    return !lines || std::none_of(lines->items().begin(), lines->items().end(),
+                         [&](Data const* connected) { return connected->isEqual(line); });
+}
+
+bool DeviceMappingImplementation::isHeld(FieldBase const& output) const
+{
+    return std::any_of(m_deviceConnections.begin(), m_deviceConnections.end(),
+        [&](DeviceConnection const& connection) { return connection.isHeld(output); });
 }
 
 std::pair<FieldBase*, FieldBase*> DeviceMappingImplementation::getFields(Data const& line)

@@ -7,6 +7,7 @@
 #include "files/QvObjectSerializer.h"
 #include "state/QvExtensionState.h"
 #include "state/QvSimulationFileManager.h"
+#include "state/QvSimulationState.h"
 #include "stations/ControlInterface.h"
 #include "stations/ControlPreset.h"
 #include "stations/ControlPresetsManager.h"
@@ -19,6 +20,8 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <random>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -142,6 +145,7 @@ TEST_F(JoinedStationsTest, ARoleGivesTheMachineToTheOperatorOfASeat)
 TEST_F(JoinedStationsTest, AStickMayBeHeldBeforeTheFirstFrameComes)
 {
     JoinedApplications::run(2, [this](JoinedApplications& processes) {
+        processes.bringFrames();
         auto const cabin = Screen::create("Cabin");
         processes.application().insertModule(cabin);
         m_left->addModule(cabin);
@@ -160,6 +164,7 @@ TEST_F(JoinedStationsTest, AStickMayBeHeldBeforeTheFirstFrameComes)
 TEST_F(JoinedStationsTest, AMachineGoesOnAlikeInAllProcessesWhenItsOperatorLeaves)
 {
     JoinedApplications::run(3, [this](JoinedApplications& processes) {
+        processes.bringFrames();
         auto const runFrames = [&] {
             processes.clock.advance(2.1); // until the processes tell again that they are alive
             for (int frames = 0; frames < 4; ++frames) {
@@ -181,10 +186,10 @@ TEST_F(JoinedStationsTest, AMachineGoesOnAlikeInAllProcessesWhenItsOperatorLeave
     });
 }
 
-/// No frame carries what no lever feeds.
 TEST_F(JoinedStationsTest, ARestoredMachineHasItsInputsInAllProcessesAlthoughNobodyPlays)
 {
     JoinedApplications::run(2, [this](JoinedApplications& processes) {
+        processes.bringFrames();
         addTo(processes.application());
         processes.joinAll(2);
         processes.in(0, [&] {
@@ -195,6 +200,78 @@ TEST_F(JoinedStationsTest, ARestoredMachineHasItsInputsInAllProcessesAlthoughNob
         processes.frame();
         processes.everywhere([&] { EXPECT_EQ(m_hoist.speed.getValue(), 5.0); });
     });
+}
+
+/// Two presets lead both sticks to the hoist. Processes come and go, or are held up, presets get new names, and the
+/// state of the crane is brought back at once.
+TEST_F(JoinedStationsTest, OnlyAHandMovesAMachine)
+{
+    auto const second = makeJoystick("2");
+    m_left->m_devices.getArray().add() = second.getExtension();
+    auto const others = make<ControlPreset>("Others");
+    QvSmartInterface<ControlInterface> const levers(m_crane->getExtension(0));
+    for (auto const& [preset, stick] : {std::pair(m_preset, second), {others, second}, {others, m_stick}}) {
+        auto const mapping = make<DeviceMapping>("Mapping");
+        mapping->add(&stick.getExtension()->getOutput("Axis"), levers->getInput("speed"), nullptr);
+        preset->add(mapping);
+    }
+    auto* const speed =
+        static_cast<double*>(mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+
+    for (unsigned seed = 1; seed <= 4; ++seed) {
+        JoinedApplications::run(6, [&](JoinedApplications& processes) {
+            std::mt19937 random(seed);
+            auto const pick = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
+            QvApplication& application = processes.application();
+            ControlPresetsManager& presets = *application.getApplicationContext().getControlPresetsManager();
+            auto const cabin = Screen::create("Cabin");
+            application.insertModule(cabin);
+            m_left->addModule(cabin);
+            addTo(application);
+            application.add(others);
+            application.add(second.getExtension());
+            processes.bringFrames();
+            processes.joinAll(3);
+            processes.in(0, [&] { EXPECT_TRUE(QvRoleSeat::applyRole(m_driver.get(), m_left.get())); });
+            int next = 3;
+            for (int step = 0; step < 16; ++step) {
+                int const process = pick(2);
+                int const what = step == 0 ? 0 : pick(6);
+                if (what < 2) {
+                    auto const& stick = what == 0 ? m_stick : second;
+                    processes.in(
+                        process, [&] { stick.getExtension()->getOutput("Axis").setValue(0.125 * (step + 1)); });
+                } else if (what == 2 && next < 6) {
+                    processes.join(next++);
+                } else if (what == 3 && next > 3) {
+                    processes.crash(next - 1);
+                } else if (what == 4) {
+                    auto const& preset = pick(2) == 0 ? m_preset : others;
+                    processes.in(process, [&] { presets.renameControlPreset(preset, std::to_string(step)); });
+                } else if (what == 5) {
+                    processes.in(0, [&] {
+                        QvSimulationState state;
+                        state.add({m_mapping.getExtension(), m_hoistPump.get(), levers.getExtension()});
+                        state.restore();
+                    });
+                }
+                for (int updates = pick(4); updates > 0; --updates) {
+                    processes.in(pick(3), [&] { application.update(); });
+                }
+                processes.clock.advance(2.1); // until the processes tell again that they are alive
+                for (int frames = 0; frames < 5; ++frames) {
+                    processes.frame();
+                }
+                processes.in(0, [&] {
+                    EXPECT_EQ(m_hoist.speed.getValue() != *speed, what < 2) << seed << ": " << step << ", " << what;
+                    *speed = m_hoist.speed.getValue();
+                });
+                processes.everywhere(
+                    [&] { EXPECT_EQ(m_hoist.speed.getValue(), *speed) << seed << ": " << step << ", " << what; });
+            }
+        });
+    }
+    munmap(speed, sizeof(double));
 }
 
 /// Its own seats have taken the roles that they prefer by then.

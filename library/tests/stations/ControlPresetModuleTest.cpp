@@ -267,6 +267,31 @@ TEST_F(ControlPresetModuleTest, usesTheDefaultPresetUntilAnotherIsPreferred)
     EXPECT_EQ(speed(), 0.75);
 }
 
+TEST_F(ControlPresetModuleTest, keepsThePresetOfWhoeverHasTheLevers)
+{
+    auto const spare = makeJoystick("spare");
+    (*application)->add(spare.getExtension());
+    Preset const preset = create("Mine");
+    service().setPreferredControlPreset(levers, preset);
+    runFrames();
+    QvData::FieldBase& spareAxis = spare.getExtension()->getOutput("Axis");
+    create("Others"); // has the presets mapped anew
+    spareAxis.setValue(0.25);
+    EXPECT_EQ(speed(), 0.25) << "the default preset";
+
+    (*application)->remove(machine.get());
+    (*application)->add(machine.get());
+    runFrames();
+    axis().setValue(0.5);
+    spareAxis.setValue(0.75);
+    EXPECT_EQ(speed(), 0.5) << "the preferred preset alone";
+
+    service().setPreferredControlPreset(levers, {});
+    runFrames();
+    spareAxis.setValue(0.25);
+    EXPECT_EQ(speed(), 0.25);
+}
+
 TEST_F(ControlPresetModuleTest, findsThePreferredPresetInTheNextRun)
 {
     Preset const preset = create("Mine");

@@ -3,6 +3,7 @@
 #include "../objects/TestContent.h"
 #include "CountedAllocations.h"
 #include "QvData/Container.h"
+#include "QvData/EnumField.h"
 #include "RecordedLog.h"
 #include "TestStations.h"
 #include "state/QvSimulationState.h"
@@ -76,13 +77,83 @@ TEST_F(DeviceMappingTest, AModifierWorksLikeAShiftKey)
         double main;
         double spare;
     };
-    for (auto const& [position, isShifted, main, spare] : {Case{0.25, false, 0.25, 0.25}, Case{0.5, false, 0.5, 0.25},
-             Case{0.5, true, 0.25, 0.5}, Case{0.75, true, 0.25, 0.75}, Case{0.75, false, 0.75, 0.25}}) {
+    for (auto const& [position, isShifted, main, spare] : {Case{0.25, false, 0.25, 0}, Case{0.5, false, 0.5, 0},
+             Case{0.5, true, 0, 0.5}, Case{0.75, true, 0, 0.75}, Case{0.75, false, 0.75, 0}}) {
         shift()->setValue(isShifted);
         axis()->setValue(position);
         EXPECT_EQ(m_main.speed.getValue(), main);
         EXPECT_EQ(m_spare.speed.getValue(), spare);
     }
+}
+
+TEST_F(DeviceMappingTest, OnlyAHandOrANewLineMovesTheMachine)
+{
+    auto const second = makeJoystick("2");
+    auto const other = make<DeviceMappingImplementation>("Other", DeviceMapping::kFactoryKey);
+    FieldBase& secondAxis = second.getExtension()->getOutput("Axis");
+    m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);
+    other->add(&secondAxis, m_levers->getInput("speed"), nullptr);
+    auto const connect = [&] {
+        m_mapping->update(m_levers, m_joystick);
+        other->update(m_levers, second);
+    };
+    axis()->setValue(0.5);
+    connect();
+    EXPECT_EQ(m_main.speed.getValue(), 0.5) << "the second lever is at rest";
+    secondAxis.setValue(0.25);
+    connect();
+    EXPECT_EQ(m_main.speed.getValue(), 0.25) << "the second lever was moved last";
+    m_main.speed = 2.0;
+    connect();
+    EXPECT_EQ(m_main.speed.getValue(), 2.0) << "as after a key frame";
+
+    std::unique_ptr<TransferFunctionData> const function(
+        TransferFunctionData::createPiecewiseLinearFunction(0, 0, -1, 1, 0, -10, 10));
+    transferFunction(0).copyValue(*function);
+    connect();
+    EXPECT_EQ(m_main.speed.getValue(), 5.0) << "the line was edited";
+    secondAxis.setValue(0.0);
+    EXPECT_EQ(m_main.speed.getValue(), 0.0);
+}
+
+TEST_F(DeviceMappingTest, TwoGearsOfOneLeverLeadToTheSameInput)
+{
+    m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);
+    m_mapping->add(axis(), m_levers->getInput("speed"), shift());
+    std::unique_ptr<TransferFunctionData> const function(
+        TransferFunctionData::createPiecewiseLinearFunction(0, 0, -1, 1, 0, -10, 10));
+    transferFunction(1).copyValue(*function);
+    m_mapping->update(m_levers, m_joystick);
+    axis()->setValue(0.5);
+    for (bool const isShifted : {true, false, true}) {
+        shift()->setValue(isShifted);
+        EXPECT_EQ(m_main.speed.getValue(), isShifted ? 5 : 0.5);
+    }
+}
+
+TEST_F(DeviceMappingTest, AnEnumerationDrivesOneOfItsType)
+{
+    struct Selector : IExtension, IDevice
+    {
+        explicit Selector(QvExtension* proxy)
+            : IExtension(proxy, 0)
+            , IDevice(proxy)
+            , m_gear("gear", eApplicationMode::kEditing, proxy->getOutputContainer())
+        {
+        }
+
+        QvData::Field<eApplicationMode> m_gear;
+    };
+
+    Qv::QvSmartPtr<QvExtension> const proxy(new QvExtension);
+    auto* const selector = new Selector(proxy.get());
+    QvData::Field<eApplicationMode> gear("gear", eApplicationMode::kEditing, m_mainPump->getInputContainer());
+    m_levers->addInput("gear", kEnumerationType, QvExtension::kLastIndex);
+    EXPECT_TRUE(m_levers->link("gear", gear.getField()));
+    EXPECT_EQ(m_mapping->add(selector->m_gear.getField(), m_levers->getInput("gear"), nullptr), 0);
+    m_mapping->update(m_levers, QvSmartInterface<IDevice>(proxy.get()));
+    selector->m_gear = eApplicationMode::kPlayback;
+    EXPECT_EQ(gear.getValue(), eApplicationMode::kPlayback);
 }
 
 TEST_F(DeviceMappingTest, AnAxisMayBeAModifierToo)
@@ -210,9 +281,6 @@ TEST_F(DeviceMappingTest, ARestoredStateIsThatOfTheMachineAndNotOfTheLevers)
         state->restore();
         EXPECT_TRUE(m_mapping->m_connected.getValue());
         EXPECT_EQ(m_main.speed.getValue(), speed);
-        // These are what other processes get.
-        EXPECT_EQ(mapping.getOutput("ToCI.Inputs.speed").toReal(), speed);
-        EXPECT_EQ(mapping.getInput("FromDevice.Outputs.Axis").toReal(), 0.75);
         axis()->setValue(1.0);
         EXPECT_EQ(m_main.speed.getValue(), 1.0);
     }

@@ -68,7 +68,10 @@ public:
 
     void onExtensionRemoved(QvSim::QvExtension* extension) override
     {
-        shown.erase(shown.find(extension->getName()));
+        auto const name = shown.find(extension->getName());
+        if (name != shown.end()) { // It may have got another one.
+            shown.erase(name);
+        }
         _removeManagedExtension(extension);
         if (onLost) {
             onLost(*extension);
