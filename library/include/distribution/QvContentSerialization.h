@@ -36,8 +36,9 @@ struct ReplicationContext;
 /// Keeps the fields of a simulation's processes equal: the master writes them into every frame that it sends, and each
 /// slave applies these frames to its own copy of the content.
 ///
-/// The master sends the inputs and outputs that feed other fields, those of devices that are being calibrated, and the
-/// inputs that carry kMetadataReplicated. Parameters stay as they came with the content.
+/// The master sends the inputs and outputs that feed other fields, the inputs to which control interfaces lead, all of
+/// devices that are being calibrated, and the inputs that carry kMetadataReplicated. Parameters stay as they came with
+/// the content.
 ///
 /// A field that a slave changes itself belongs to it from then on: the others take its value until another process
 /// changes the field.
@@ -76,10 +77,6 @@ public:
     bool enableDeviceTransfer(QvSmartInterface<IDevice> const& device);
     bool disableDeviceTransfer(QvSmartInterface<IDevice> const& device);
 
-    /// Has the slaves take over the value of a field that frames do not carry, also those that join later. For the
-    /// master, when it alone has set it.
-    void sendValue(QvData::FieldBase const& field);
-
     void onApplicationModeChange(eApplicationMode previous, eApplicationMode next) override;
 
     /// Writes the header but for its clock readings, and the payload.
@@ -99,7 +96,6 @@ private:
     void _addConnection(Qv::QvConnectionBase const* connection);
     void _removeConnection(Qv::QvConnectionBase const* connection);
     void leaveContent();
-    void tellNewcomer();
     void _onDumpSerializationState(std::string const& fileName) const;
     bool isStandalone() const;
     bool isOnSimulationThread() const;

@@ -2,13 +2,14 @@
 
 namespace QvSim {
 
-/// Stands around what a process writes without anybody's decision, such as the value of a device that has just been
-/// connected. A slave that changes replicated fields meanwhile does not take them over: the others hear nothing of it,
-/// and the next frame brings the master's values back. What a master writes reaches everybody all the same.
+/// Stands around what a process writes without anybody's decision, such as the fields of configurations that it
+/// switches off for a moment. A slave that changes replicated fields meanwhile does not take them over: the others hear
+/// nothing of it, and the next frame brings the master's values back. What a master writes reaches everybody all the
+/// same.
 ///
 ///     {
 ///         UnownedChanges const scope;
-///         input.setValue(device.getValue());
+///         field.setValue(formerValue);
 ///     }
 ///
 /// Counts for the thread that makes it.

@@ -42,7 +42,7 @@ public:
         /// Of a local extension: the others hear nothing of it, and their frames never count here.
         bool mIsLocalOnly = false;
         /// Of a device at which the owner sits: he follows no frames for it, however old the change is, so the master
-        /// remembers him. Or one of the master's that no frame carries. Who comes to need the value is told.
+        /// remembers him. Who comes to need the value is told.
         bool mIsHeld = false;
         /// A vector, whose elements change one by one: they are sent together.
         bool mIsSentLater = false;

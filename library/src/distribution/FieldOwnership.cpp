@@ -107,12 +107,7 @@ void FieldOwnership::sendHeldFields()
     }
     for (auto const& field : held) {
         // Whoever hears of one may take out the next.
-        if (!field) {
-            continue;
-        }
-        bool const isNeeded = m_context.isMaster() ? field->_getIncomingConnections().empty()
-                                                   : isReplicated(*field, observe(topContainerOf(*field)));
-        if (isNeeded) {
+        if (field && isReplicated(*field, observe(topContainerOf(*field)))) {
             sendChange(*field);
         }
     }
@@ -217,14 +212,6 @@ void FieldOwnership::_onNeedToChangeFieldOwnershipLocallyOnly(FieldBase const& f
     m_owners.change(field).mIsLocalOnly = true;
 }
 
-void FieldOwnership::sendValue(FieldBase const& field)
-{
-    sendChange(field);
-    if (FieldOwners::FieldToOwner* const entry = m_owners.find(&field)) {
-        entry->mIsHeld = true;
-    }
-}
-
 void FieldOwnership::sendChange(FieldBase const& field)
 {
     std::ostringstream stream;
@@ -313,9 +300,7 @@ bool FieldOwnership::takeOver(FieldBase const& field, QvUuid const& sender, std:
         entry->mIsHeld = implementationAs<IDevice>(field.getOwnerExtension());
         _addFieldObserver(&field, ReplicationReason::kOwnedElsewhere);
     }
-    // A lever may feed the input since the master sent what the machine had without one.
-    bool const isFed = field.getFieldType() == QvData::Types::kInput && !field._getIncomingConnections().empty();
-    return entry && !(isFed && sender.isNull());
+    return entry;
 }
 
 bool FieldOwnership::_shouldWriteValueDefault(FieldBase& field)

@@ -44,7 +44,7 @@ public:
     /// From then on this process answers for what it changes of the device, also before a connection or another process
     /// needs it.
     void watchDevice(QvExtension& device);
-    /// For a process that has joined.
+    /// For a process that has joined: what a slave's devices show.
     void sendHeldFields();
 
     /// From then on the field belongs to this process once that changes it.
@@ -54,8 +54,6 @@ public:
     void onFieldInFrames(QvData::FieldBase const& field);
     /// Forgets all about the fields of an extension that leaves.
     void _removeFieldsObserver(QvExtension* extension);
-    /// All others take the value over, also those that join later. For a master, and a field that frames do not carry.
-    void sendValue(QvData::FieldBase const& field);
     /// All others take the value over.
     void sendChange(QvData::FieldBase const& field);
 

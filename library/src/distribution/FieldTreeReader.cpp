@@ -6,6 +6,7 @@
 #include "Qv/DepthGuard.h"
 #include "QvData/ContainerDiff.h"
 #include "QvData/ExtensionField.h"
+#include "QvData/FieldInternal.h"
 #include "QvData/FieldProducers.h"
 #include "QvData/FilenameField.h"
 #include "QvData/MaterialField.h"
@@ -231,7 +232,7 @@ bool FieldTreeReader::readChild(ContainerTarget const& target, std::uint32_t ind
     if (target.makeMissing && !target.array && !canTake(child, type) && (!child || child->isDeletable())) {
         return readIntoNewChild(target, child, Qv::QvID(id), type);
     }
-    if (!child) {
+    if (!child || FieldInternal::isTemporary(*child)) {
         return readField(FieldBase::getInvalidField(), type, target.source, true, false);
     }
     if (target.array && child == &target.array->getSizeField() && type == Types::kUnsignedIntegerType) {

@@ -2,6 +2,7 @@
 
 #include "Qv/PortableStream.h"
 #include "QvData/FieldArrayBase.h"
+#include "QvData/FieldInternal.h"
 #include "QvPlatform/Log.h"
 #include "Records.h"
 #include "application/ApplicationObject.h"
@@ -53,7 +54,7 @@ QvData::Container* asPlainContainer(QvData::FieldBase* field)
 void collectDynamicFields(QvData::Container& container, std::vector<DynamicField>& fields)
 {
     for (QvData::FieldBase* const field : container.getChildren()) {
-        if (dynamic_cast<QvData::FieldArrayBase*>(field)) {
+        if (dynamic_cast<QvData::FieldArrayBase*>(field) || QvData::FieldInternal::isTemporary(*field)) {
             continue;
         }
         if (field->isDeletable()) {

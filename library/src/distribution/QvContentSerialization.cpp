@@ -196,7 +196,7 @@ void QvContentSerialization::setContent(QvContentDispatcher const* dispatcher, Q
                                    _onDumpSerializationState(fileName);
                                }))
                         << events.registerListener(QvApplication::kNewNetworkApplicationAddedEvent,
-                               EventManager::Callback([this](EventData const&) { tellNewcomer(); }));
+                               EventManager::Callback([this](EventData const&) { m_ownership->sendHeldFields(); }));
     }
     mContentDispatcher = dispatcher;
     if (mContentDispatcher) {
@@ -316,27 +316,6 @@ bool QvContentSerialization::disableDeviceTransfer(QvSmartInterface<IDevice> con
 
 // Frames
 
-void QvContentSerialization::tellNewcomer()
-{
-    if (!m_context->isMaster()) {
-        m_ownership->sendHeldFields();
-        return;
-    }
-    // It has no fields for what a master tells before the content has been sent to it, which is being done just now.
-    m_context->mApplication->getApplicationContext().executeLater([ownership = std::weak_ptr(m_ownership)] {
-        if (auto const held = ownership.lock()) {
-            held->sendHeldFields();
-        }
-    });
-}
-
-void QvContentSerialization::sendValue(QvData::FieldBase const& field)
-{
-    if (m_context->isMaster() && m_context->mExtensionHashMap->isRegistered(field.getOwnerExtension())) {
-        m_ownership->sendValue(field);
-    }
-}
-
 void QvContentSerialization::saveContentState(SlaveData& frame)
 {
     QvApplication const* const application = m_context->mApplication;
@@ -345,6 +324,7 @@ void QvContentSerialization::saveContentState(SlaveData& frame)
     frame.mApplicationMode =
         static_cast<std::uint32_t>(application ? application->getApplicationMode() : eApplicationMode::kEditing);
     frame.mPaused = application && application->isPaused();
+    m_rules->addControlledFields();
     m_writer->write(frame, mSlaveDataProducers);
 }
 
@@ -359,6 +339,7 @@ void QvContentSerialization::restoreContentState(SlaveData& frame)
         application->setFrame(frame.mFrame);
         application->setSimulationTime(frame.mSimulationTime);
     }
+    m_rules->addControlledFields();
     m_reader->read(frame);
 }
 

@@ -18,7 +18,9 @@ enum class ReplicationReason : std::uint8_t
     /// Another process has changed it.
     kOwnedElsewhere = 16,
     /// It belongs to a device, and the master's frames carry it: a mapping may be connected there and not here.
-    kNeededByMaster = 32
+    kNeededByMaster = 32,
+    /// A control interface leads to it. The master alone drives machines, and the slaves follow.
+    kControlled = 64
 };
 
 class ReplicationReasons

@@ -2,6 +2,7 @@
 
 #include "FieldOwnership.h"
 #include "Qv/QvConnectionBase.h"
+#include "QvData/Proxy.h"
 #include "ReplicatedFields.h"
 #include "ReplicationContext.h"
 #include "application/QvApplication.h"
@@ -11,6 +12,8 @@
 #include "extensions/QvExtensionSorter.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "modules/Configuration.h"
+#include "stations/ControlInterface.h"
+#include "stations/DeviceMapping.h"
 #include "stations/IDevice.h"
 #include "training/QvQHLInterface.h"
 
@@ -53,6 +56,9 @@ ReplicationRules::~ReplicationRules()
     for (auto const& [field, observer] : mQhlFieldObservers) {
         observer.destroy();
     }
+    for (auto const& [controlInterface, observer] : m_controlInterfaces) {
+        observer.destroy();
+    }
 }
 
 void ReplicationRules::_addField(FieldBase const& field, ReplicationReason reason)
@@ -90,6 +96,11 @@ void ReplicationRules::_onExtensionAdded(QvExtension& extension)
         !implementationAs<ILocalExtension>(&extension)) {
         m_ownership.watchDevice(extension);
     }
+    if (implementationAs<QvContent::ControlInterface>(&extension)) {
+        m_controlInterfaces[&extension] =
+            extension.getInputContainer()->addPropertyObserver([this](FieldBase const&) { m_haveLinksChanged = true; });
+    }
+    m_haveLinksChanged = true;
 }
 
 /// While the application simulates, the configuration module tells those that join which configurations are active.
@@ -131,6 +142,9 @@ void ReplicationRules::_onExtensionRemoved(QvExtension& extension)
     m_fields._removeFields((*m_context.mExtensionHashMap)[&extension]);
     m_ownership._removeFieldsObserver(&extension);
     m_configurationFields.erase(&extension);
+    if (auto const links = m_controlInterfaces.extract(&extension)) {
+        links.mapped().destroy();
+    }
     if (!mQhlFieldObservers.empty() && implementationAs<QvQHLInterface>(&extension)) {
         forgetQhlFields(*extension.getFieldsContainer());
     }
@@ -163,7 +177,7 @@ ReplicationRules::Replicated ReplicationRules::replicatedBy(Qv::QvConnectionBase
     QvExtension* const sinkExtension = sink ? sink->getOwnerExtension() : nullptr;
     if (!sinkExtension || !m_context.mExtensionHashMap->isRegistered(sourceExtension) ||
         source->getType() == Types::kProxyType || sink->getType() == Types::kProxyType ||
-        implementationAs<ILocalExtension>(sourceExtension)) {
+        implementationAs<ILocalExtension>(sourceExtension) || implementationAs<DeviceMapping>(sourceExtension)) {
         return {};
     }
     Types::FieldTypeEnum const from = source->getFieldType();
@@ -197,6 +211,35 @@ void ReplicationRules::_removeConnection(Qv::QvConnectionBase const& connection)
         }
     } else if (replicated.field && !replicated.field->_hasOutgoingConnections()) {
         _removeField(*replicated.field, ReplicationReason::kFeedsOthers);
+    }
+}
+
+// Control interfaces
+
+void ReplicationRules::addControlledFields()
+{
+    if (!std::exchange(m_haveLinksChanged, false)) {
+        return;
+    }
+    for (auto const& [controlInterface, observer] : m_controlInterfaces) {
+        for (FieldBase const* const input : controlInterface->getInputContainer()->getChildren()) {
+            addFieldsBehind(*input);
+        }
+    }
+}
+
+void ReplicationRules::addFieldsBehind(FieldBase const& proxy)
+{
+    if (proxy.getType() != QvData::Types::kProxyType) {
+        return;
+    }
+    for (QvData::Link const& link : static_cast<QvData::Proxy const&>(proxy).getLinks()) {
+        FieldBase const* const field = link.getField();
+        if (field && field->getType() == QvData::Types::kProxyType) {
+            addFieldsBehind(*field);
+        } else if (field && !implementationAs<ILocalExtension>(field->getOwnerExtension())) {
+            _addField(*field, ReplicationReason::kControlled);
+        }
     }
 }
 

@@ -26,7 +26,9 @@ bool isConnectedWithin(QvData::FieldBase const& interfaceField);
 bool isConnectedOutside(QvData::FieldBase const& interfaceField);
 
 /// Decides which fields are replicated, as content and its connections come and go:
-/// - an input or output that feeds a field of any extension, but for parameters, which follow outputs while editing;
+/// - an input or output that feeds a field of any extension, but for parameters, which follow outputs while editing, and
+///   but for fields of device mappings, which each process has for itself;
+/// - inputs to which a control interface leads;
 /// - fields of an object's interface (QvQHLInterface) once they are changed, as what lies within the object follows
 ///   them;
 /// - inputs that carry kMetadataReplicated; those of configurations in editing mode only;
@@ -47,6 +49,9 @@ public:
     void _addConnection(Qv::QvConnectionBase const& connection);
     void _removeConnection(Qv::QvConnectionBase const& connection);
     void onApplicationModeChange(eApplicationMode previous, eApplicationMode next);
+    /// For each frame: adds the inputs to which control interfaces have come to lead. They stay until their extensions
+    /// leave.
+    void addControlledFields();
 
     void enableDeviceTransfer(QvExtension& device);
     void disableDeviceTransfer(QvExtension& device);
@@ -63,6 +68,7 @@ private:
     Replicated replicatedBy(Qv::QvConnectionBase const& connection) const;
     void _addField(QvData::FieldBase const& field, ReplicationReason reason);
     void _removeField(QvData::FieldBase const& field, ReplicationReason reason);
+    void addFieldsBehind(QvData::FieldBase const& proxy);
     void _addQhlField(QvData::FieldBase const& field);
     void _removeQhlField(QvData::FieldBase const& field);
     void _onQHLFieldChanged(QvData::FieldBase const& field);
@@ -77,6 +83,10 @@ private:
     FieldOwnership& m_ownership;
     /// The marked inputs of each configuration.
     std::unordered_map<QvExtension const*, Fields> m_configurationFields;
+    /// With the observers of their links.
+    std::unordered_map<QvExtension const*, QvData::DelegateConnection> m_controlInterfaces;
+    /// A link may have found its field when either side of it came.
+    bool m_haveLinksChanged = false;
     /// Not changed yet.
     std::unordered_map<QvData::FieldBase const*, QvData::DelegateConnection> mQhlFieldObservers;
 };

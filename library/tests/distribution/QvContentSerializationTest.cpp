@@ -1,6 +1,7 @@
 #include "distribution/QvContentSerialization.h"
 
 #include "QvData/ExtensionField.h"
+#include "QvData/Proxy.h"
 #include "QvData/Vector.h"
 #include "RecordedLog.h"
 #include "TwinContent.h"
@@ -11,6 +12,7 @@
 #include "events/QvSimEventID.h"
 #include "events/QvSimEventListener.h"
 #include "extensions/ILocalExtension.h"
+#include "stations/ControlInterfaceImplementation.h"
 #include "stations/IDevice.h"
 #include "training/QvQHLInterface.h"
 
@@ -474,23 +476,31 @@ TEST_F(QvContentSerializationTest, AFieldThatOnlyFollowsAReceivedOneBelongsToNob
     EXPECT_EQ(changes.count, 0);
 }
 
-TEST_F(QvContentSerializationTest, WhatTheMasterTellsOfAnInputGivesWayToWhatFeedsIt)
+/// The levers that drive them may be connected on the master alone, or nobody may play.
+TEST_F(QvContentSerializationTest, SlavesFollowTheInputsToWhichAControlInterfaceLeads)
 {
-    std::vector<FieldBase*> levels;
-    for (Side& side : m_sides) {
-        levels.push_back(side.add("tank").addInput("level", Types::kIntegerType, QvExtension::kLastIndex));
+    std::vector<FieldBase*> speeds;
+    std::vector<FieldBase*> levers;
+    addEverywhere([&](Side& side) {
+        Qv::QvSmartPtr<QvObject> const object(new QvObject);
+        auto* const controlInterface = new QvContent::ControlInterfaceImplementation(object.get());
+        controlInterface->addInput("speed", Types::kIntegerType, QvExtension::kLastIndex);
+        levers.push_back(controlInterface->getInput("speed"));
+        side.add(object, "levers");
+        speeds.push_back(side.add("pump").addInput("speed", Types::kIntegerType, QvExtension::kLastIndex));
+    });
+    speeds[0]->setValue(4);
+    exchange();
+    EXPECT_EQ(valuesOf(speeds), (Values{4, 0, 0}));
+    for (std::size_t i = 0; i < speeds.size(); ++i) {
+        static_cast<Proxy*>(levers[i])->addLink(speeds[i]);
     }
-    levels[0]->setValue(5);
-    m_sides[0].serialization->sendValue(*levels[0]);
+    exchange();
+    EXPECT_EQ(valuesOf(speeds), Values(3, 4));
+    speeds[1]->setValue(5);
     deliverEvents();
-    EXPECT_EQ(valuesOf(levels), Values(3, 5));
-
-    QvExtension& pump = m_sides[1].add("pump");
-    FieldBase* const flow = pump.addOutput("flow", Types::kIntegerType, QvExtension::kLastIndex);
-    m_sides[0].serialization->sendValue(*levels[0]);
-    Qv::QvConnectionFactory::_create(flow, levels[1], false);
-    deliverEvents();
-    EXPECT_EQ(valuesOf(levels), (Values{5, 0, 5}));
+    exchange();
+    EXPECT_EQ(valuesOf(speeds), Values(3, 5));
 }
 
 TEST_F(QvContentSerializationTest, WhatFollowsFromAFrameDoesNotComeBackToTheMaster)
