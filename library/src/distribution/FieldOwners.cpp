@@ -26,13 +26,14 @@ std::int32_t distance(std::uint32_t from, std::uint32_t to)
 
 } // namespace
 
+/// Null for a field that nobody has changed lately.
 FieldOwners::FieldToOwner* FieldOwners::find(FieldBase const* field)
 {
     auto const entry = mFieldToOwners.find(field);
     if (entry == mFieldToOwners.end()) {
         return nullptr;
     }
-    if (isOutOfDate(entry->second)) {
+    if (isOld(entry->second)) {
         mFieldToOwners.erase(entry);
         return nullptr;
     }
@@ -59,7 +60,6 @@ bool FieldOwners::followsFrames(FieldBase const& field)
 FieldOwners::FieldToOwner& FieldOwners::_setOwner(FieldBase const& field, QvUuid const& owner, Stamp const& stamp)
 {
     FieldToOwner& entry = mFieldToOwners[&field];
-    entry.mIsHeld = entry.mIsHeld && entry.mOwner == owner;
     entry.mField = &field;
     entry.mOwner = owner;
     entry.mLastChange = stamp;
@@ -72,19 +72,19 @@ FieldOwners::FieldToOwner& FieldOwners::setLastOwner(FieldBase const& field, QvU
 {
     Stamp stamp{frame, 0};
     FieldToOwner const* const entry = find(&field);
-    if (entry && !isOld(*entry) && distance(entry->mLastChange.frame, stamp.frame) <= 0) {
+    if (entry && distance(entry->mLastChange.frame, stamp.frame) <= 0) {
         stamp = {entry->mLastChange.frame, entry->mLastChange.count + 1};
     }
     return _setOwner(field, owner, stamp);
 }
 
-FieldOwners::FieldToOwner& FieldOwners::change(FieldBase const& field)
+FieldOwners::Stamp FieldOwners::change(FieldBase const& field)
 {
     FieldToOwner& changed = setLastOwner(field, m_context.mLocalUuid, m_context.mFrame);
     if (!m_context.isMaster()) {
         changed.mKnownSince = {};
     }
-    return changed;
+    return changed.mLastChange;
 }
 
 void FieldOwners::follow(FieldBase const& field, QvUuid const& sender, Stamp const& cause)
@@ -93,23 +93,24 @@ void FieldOwners::follow(FieldBase const& field, QvUuid const& sender, Stamp con
     setLastOwner(field, sender, isAhead ? cause.frame : m_context.mFrame);
 }
 
-FieldOwners::FieldToOwner* FieldOwners::takeOver(
-    FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp)
+bool FieldOwners::takeOver(FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp)
 {
     if (!stamp) {
-        return &setLastOwner(field, sender, m_context.mFrame + 1);
+        setLastOwner(field, sender, m_context.mFrame + 1);
+        return true;
     }
     FieldToOwner const* const entry = find(&field);
-    return entry && !isLater(*stamp, sender, *entry) ? nullptr : &_setOwner(field, sender, *stamp);
+    bool const isLast = !entry || isLater(*stamp, sender, *entry);
+    if (isLast) {
+        _setOwner(field, sender, *stamp);
+    }
+    return isLast;
 }
 
 /// Of two that nobody has seen before he made the other one, any will do, but the same everywhere.
 bool FieldOwners::isLater(Stamp const& stamp, QvUuid const& sender, FieldToOwner const& entry) const
 {
     Stamp const& last = entry.mLastChange;
-    if (isOld(entry)) {
-        return true;
-    }
     return stamp.frame == last.frame ? std::tie(stamp.count, sender) > std::tie(last.count, entry.mOwner)
                                      : distance(last.frame, stamp.frame) > 0;
 }
@@ -121,17 +122,23 @@ void FieldOwners::noteFrame(FieldToOwner& entry) const
     }
 }
 
-/// What was changed in the days of a former master is old, too.
+/// So is what was changed in the days of a former master, and what a former field at the same address was.
 bool FieldOwners::isOld(FieldToOwner const& entry) const
 {
-    return (entry.mKnownSince && std::abs(distance(*entry.mKnownSince, m_context.mFrame)) >= kLongestWay) ||
+    return !entry.mField ||
+           (entry.mKnownSince && std::abs(distance(*entry.mKnownSince, m_context.mFrame)) >= kLongestWay) ||
            std::abs(distance(entry.mLastChange.frame, m_context.mFrame)) >= kLongestDelay;
 }
 
-/// So is that of a former field at the same address.
-bool FieldOwners::isOutOfDate(FieldToOwner const& entry) const
+std::vector<QvData::Reference<FieldBase const>> FieldOwners::findFieldsOf(QvUuid const& owner) const
 {
-    return !entry.mField || (isOld(entry) && !entry.mIsLocalOnly && !entry.mIsHeld);
+    std::vector<QvData::Reference<FieldBase const>> fields;
+    for (auto const& [address, entry] : mFieldToOwners) {
+        if (entry.mOwner == owner && !isOld(entry)) {
+            fields.push_back(entry.mField);
+        }
+    }
+    return fields;
 }
 
 void FieldOwners::eraseTree(FieldBase const& top)
@@ -150,7 +157,7 @@ void FieldOwners::eraseOld()
         for (auto& [field, entry] : mFieldToOwners) {
             noteFrame(entry); // The frames may not bring the field.
         }
-        std::erase_if(mFieldToOwners, [this](auto const& entry) { return isOutOfDate(entry.second); });
+        std::erase_if(mFieldToOwners, [this](auto const& entry) { return isOld(entry.second); });
     }
 }
 

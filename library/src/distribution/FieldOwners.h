@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <optional>
 #include <unordered_map>
+#include <vector>
 
 namespace QvSim {
 
@@ -31,41 +32,20 @@ public:
         std::uint32_t count = 0;
     };
 
-    struct FieldToOwner
-    {
-        QvData::Reference<QvData::FieldBase const> mField;
-        QvUuid mOwner = QvUuid::NullUuid();
-        Stamp mLastChange;
-        /// When this process came to know of the change: the frame that it had read by then. For a change of its own it
-        /// is the next one, as that may be far ahead when the process was held up.
-        std::optional<std::uint32_t> mKnownSince;
-        /// Of a local extension: the others hear nothing of it, and their frames never count here.
-        bool mIsLocalOnly = false;
-        /// Of a device at which the owner sits: he follows no frames for it, however old the change is, so the master
-        /// remembers him. Who comes to need the value is told.
-        bool mIsHeld = false;
-        /// A vector, whose elements change one by one: they are sent together.
-        bool mIsSentLater = false;
-    };
-
-    using Entries = std::unordered_map<QvData::FieldBase const*, FieldToOwner>;
-
     explicit FieldOwners(ReplicationContext const& context)
         : m_context(context)
     {
     }
 
-    /// Null for a field that nobody has changed lately. Entries stay where they are until they are erased.
-    FieldToOwner* find(QvData::FieldBase const* field);
+    /// Null also for a field that nobody has changed lately.
     QvUuid _getOwner(QvData::FieldBase const* field);
     bool followsFrames(QvData::FieldBase const& field);
 
     /// This process changes the field now.
-    FieldToOwner& change(QvData::FieldBase const& field);
-    /// Another process has changed it. Null when a later change is known. A change without a stamp is later than all
+    Stamp change(QvData::FieldBase const& field);
+    /// Another process has changed it. False when a later change is known. A change without a stamp is later than all
     /// that are known.
-    FieldToOwner* takeOver(QvData::FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp);
-
+    bool takeOver(QvData::FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp);
     /// The field has a new value because another one has changed. It goes with that: frames which the master wrote
     /// before, and what others made of an earlier value, must not replace the new one.
     void follow(QvData::FieldBase const& field, QvUuid const& sender, Stamp const& cause);
@@ -78,19 +58,28 @@ public:
 
     bool empty() const { return mFieldToOwners.empty(); }
 
-    /// With some that are out of date.
-    Entries const& getEntries() const { return mFieldToOwners; }
+    std::vector<QvData::Reference<QvData::FieldBase const>> findFieldsOf(QvUuid const& owner) const;
 
 private:
+    struct FieldToOwner
+    {
+        QvData::Reference<QvData::FieldBase const> mField;
+        QvUuid mOwner = QvUuid::NullUuid();
+        Stamp mLastChange;
+        /// When this process came to know of the change: the frame that it had read by then. For a change of its own it
+        /// is the next one, as that may be far ahead when the process was held up.
+        std::optional<std::uint32_t> mKnownSince;
+    };
+
+    FieldToOwner* find(QvData::FieldBase const* field);
     FieldToOwner& setLastOwner(QvData::FieldBase const& field, QvUuid const& owner, std::uint32_t frame);
     FieldToOwner& _setOwner(QvData::FieldBase const& field, QvUuid const& owner, Stamp const& stamp);
     void noteFrame(FieldToOwner& entry) const;
     bool isOld(FieldToOwner const& entry) const;
-    bool isOutOfDate(FieldToOwner const& entry) const;
     bool isLater(Stamp const& stamp, QvUuid const& sender, FieldToOwner const& entry) const;
 
     ReplicationContext const& m_context;
-    Entries mFieldToOwners;
+    std::unordered_map<QvData::FieldBase const*, FieldToOwner> mFieldToOwners;
     /// When the old ones were last erased.
     std::uint32_t m_lastCleanup = 0;
 };

@@ -14,6 +14,7 @@
 #include "extensions/QvInputOutputContainer.h"
 #include "stations/IDevice.h"
 
+#include <algorithm>
 #include <sstream>
 #include <utility>
 
@@ -86,10 +87,15 @@ void FieldOwnership::onFieldInFrames(FieldBase const& field)
     }
 }
 
+void FieldOwnership::hold(FieldBase const& field, QvUuid const& owner)
+{
+    m_held.hold(field, owner);
+    m_received.mayBeHeld = true;
+}
+
 void FieldOwnership::sendHeldFields(FieldBase const& top)
 {
-    FieldOwners::FieldToOwner const* const entry = m_owners.find(&top);
-    if (entry && entry->mIsHeld) {
+    if (m_held.contains(top)) {
         sendChange(top);
     }
     for (FieldBase const* const child : top.getChildren()) {
@@ -99,18 +105,24 @@ void FieldOwnership::sendHeldFields(FieldBase const& top)
 
 void FieldOwnership::sendHeldFields()
 {
-    std::vector<QvData::Reference<FieldBase const>> held;
-    for (auto const& [field, entry] : m_owners.getEntries()) {
-        if (entry.mIsHeld && entry.mField && entry.mOwner == m_context.mLocalUuid) {
-            held.push_back(entry.mField);
-        }
-    }
-    for (auto const& field : held) {
+    for (auto const& field : m_held.findFieldsOf(m_context.mLocalUuid)) {
         // Whoever hears of one may take out the next.
-        if (field && isReplicated(*field, observe(topContainerOf(*field)))) {
+        auto const observed = field ? mFieldObservers.find(&topContainerOf(*field)) : mFieldObservers.end();
+        if (observed != mFieldObservers.end() && !observed->second.isLocal && isReplicated(*field, observed->second)) {
             sendChange(*field);
         }
     }
+}
+
+std::vector<QvData::Reference<FieldBase const>> FieldOwnership::findOwnFields() const
+{
+    auto fields = m_owners.findFieldsOf(m_context.mLocalUuid);
+    for (auto const& held : m_held.findFieldsOf(m_context.mLocalUuid)) {
+        if (std::find(fields.begin(), fields.end(), held) == fields.end()) {
+            fields.push_back(held);
+        }
+    }
+    return fields;
 }
 
 void FieldOwnership::_removeFieldObserver(FieldBase const* field, ReplicationReason reason)
@@ -136,6 +148,7 @@ void FieldOwnership::_removeFieldsObserver(QvExtension* extension)
             observed.mapped().observer.destroy();
         }
     }
+    m_held.releaseAll(*extension);
     if (!m_owners.empty()) {
         m_owners.eraseTree(*extension->getFieldsContainer());
     }
@@ -161,20 +174,37 @@ void FieldOwnership::onFieldChanged(FieldBase const& changed, ObservedFields con
     if (!isLocalChange(field, observed)) {
         return;
     }
-    if (observed.isWatched && !UnownedChanges::areBeingMade()) {
-        m_owners.change(field).mIsHeld = true;
-    }
-    if (!isReplicated(field, observed)) {
+    bool const isShared = isReplicated(field, observed);
+    if (observed.isLocal) {
+        // The other processes follow the master with their copies.
+        if (isShared) {
+            hold(field, m_context.mLocalUuid);
+        }
         return;
     }
-    if (observed.isLocal) {
-        _onNeedToChangeFieldOwnershipLocallyOnly(field);
+    bool const isDecided = m_context.isMaster() || !UnownedChanges::areBeingMade();
+    if (observed.isWatched && isDecided) {
+        hold(field, m_context.mLocalUuid);
+    }
+    if (!isShared) {
+        return;
+    }
+    if (!isDecided) {
+        // The frames bring back what all others have, whoever has changed it.
+        m_owners.erase(field);
+        m_held.release(field);
     } else if (m_received.mShouldWriteValue && !observed.isWatched) {
         // All processes receive the change that this one follows from, and make the same of it: nobody has to be told.
         m_owners.follow(field, m_received.mSender, m_received.mStamp);
-    } else {
+    } else if (!m_context.isMaster() || isOwnedElsewhere(field)) {
         _onNeedToChangeFieldOwnership(field);
     }
+}
+
+/// For the master.
+bool FieldOwnership::isOwnedElsewhere(FieldBase const& field)
+{
+    return !m_owners._getOwner(&field).isNull() || m_held.contains(field);
 }
 
 /// Not when the value, or that of a field which feeds this one, comes from another process, nor when content does.
@@ -191,25 +221,11 @@ bool FieldOwnership::isLocalChange(FieldBase const& field, ObservedFields const&
 
 void FieldOwnership::_onNeedToChangeFieldOwnership(FieldBase const& field)
 {
-    if (!m_context.isMaster() && UnownedChanges::areBeingMade()) {
-        // The frames bring back what all others have, whoever has changed it.
-        m_owners.erase(field);
-        return;
-    }
-    if (m_context.isMaster() && m_owners._getOwner(&field).isNull()) {
-        return;
-    }
     if (field.getType() == QvData::Types::kVectorType) {
         sendLater(field);
     } else if (field.getType() != QvData::Types::kContainerType) {
         sendChange(field);
     }
-}
-
-/// The other processes follow the master with their copies.
-void FieldOwnership::_onNeedToChangeFieldOwnershipLocallyOnly(FieldBase const& field)
-{
-    m_owners.change(field).mIsLocalOnly = true;
 }
 
 void FieldOwnership::sendChange(FieldBase const& field)
@@ -220,7 +236,10 @@ void FieldOwnership::sendChange(FieldBase const& field)
         if (!_serializeFullFieldInfo(field, m_context, bytes)) {
             return;
         }
-        bytes.put(m_owners.change(field).mLastChange);
+        bytes.put(m_owners.change(field));
+    }
+    if (m_context.isMaster()) {
+        m_held.release(field);
     }
     std::string_view const payload = stream.view();
     QvEventDispatcher::sendEventLocallyAndRemotely(QvSimEvent(kChangeEvent, payload.size(), payload.data()));
@@ -228,11 +247,13 @@ void FieldOwnership::sendChange(FieldBase const& field)
 
 void FieldOwnership::sendLater(FieldBase const& vector)
 {
-    if (std::exchange(m_owners.change(vector).mIsSentLater, true)) {
-        return;
+    m_owners.change(vector);
+    bool const isFirst = m_changedVectors.empty();
+    auto& changed = m_changedVectors[&vector];
+    if (!changed) {
+        changed = &vector;
     }
-    m_changedVectors.emplace_back(&vector);
-    if (m_changedVectors.size() == 1) {
+    if (isFirst) {
         m_context.mApplication->getApplicationContext().executeLater([weakSelf = weak_from_this()] {
             if (auto const self = weakSelf.lock()) {
                 self->sendChangedVectors();
@@ -243,10 +264,9 @@ void FieldOwnership::sendLater(FieldBase const& vector)
 
 void FieldOwnership::sendChangedVectors()
 {
-    for (auto const& vector : std::exchange(m_changedVectors, {})) {
+    for (auto const& [address, vector] : std::exchange(m_changedVectors, {})) {
         // One that was taken over by another process meanwhile has nothing to tell.
-        FieldOwners::FieldToOwner* const entry = vector ? m_owners.find(vector.get()) : nullptr;
-        if (entry && std::exchange(entry->mIsSentLater, false) && entry->mOwner == m_context.mLocalUuid) {
+        if (vector && m_owners._getOwner(address) == m_context.mLocalUuid) {
             sendChange(*vector);
         }
     }
@@ -261,6 +281,7 @@ FieldOwnership::Reading::Reading(FieldOwnership& ownership, std::uint32_t frame)
     Received& received = ownership.m_received;
     if (ownership.m_context._isPlaybackMode()) {
         ownership.m_owners.clear();
+        ownership.m_held.clear();
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueInPlayback, .isFrame = true};
     } else {
         ownership.m_context.mFrame = frame;
@@ -293,19 +314,24 @@ FieldOwnership::Reading::~Reading()
 /// Whether the value counts: not when a later one has replaced it, nor when it comes back to its sender.
 bool FieldOwnership::takeOver(FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp)
 {
-    FieldOwners::FieldToOwner* const entry =
-        sender == m_context.mLocalUuid ? nullptr : m_owners.takeOver(field, sender, stamp);
+    if (sender == m_context.mLocalUuid || !m_owners.takeOver(field, sender, stamp)) {
+        return false;
+    }
+    m_held.release(field);
     // What a master changes goes out with its frames anyway, but for the fields of others.
-    if (entry && m_context.isMaster()) {
-        entry->mIsHeld = implementationAs<IDevice>(field.getOwnerExtension());
+    if (m_context.isMaster()) {
+        if (implementationAs<IDevice>(field.getOwnerExtension())) {
+            hold(field, sender);
+        }
         _addFieldObserver(&field, ReplicationReason::kOwnedElsewhere);
     }
-    return entry;
+    return true;
 }
 
 bool FieldOwnership::_shouldWriteValueDefault(FieldBase& field)
 {
-    return m_owners.followsFrames(field);
+    bool const isHeld = m_received.mayBeHeld && m_held.contains(field);
+    return !isHeld && m_owners.followsFrames(field);
 }
 
 bool FieldOwnership::_shouldWriteValueSingleFieldChange(FieldBase&)

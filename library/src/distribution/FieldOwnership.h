@@ -1,6 +1,7 @@
 #pragma once
 
 #include "FieldOwners.h"
+#include "HeldFields.h"
 #include "QvData/DelegateConnection.h"
 #include "QvData/FieldBase.h"
 #include "QvData/Reference.h"
@@ -23,7 +24,7 @@ struct ReplicationContext;
 /// The process that changes a replicated field on its own owns it, and sends the value to all others. They take it, the
 /// master too, whose frames carry it from then on. No slave follows these frames for the field until the master changes
 /// it: that goes out in the same way, with the number of the first frame that counts again. What belongs to the master
-/// belongs to nobody.
+/// belongs to nobody. FieldOwners knows the latest changes, HeldFields those that count for good.
 ///
 /// Belongs to the simulation thread.
 class FieldOwnership : public std::enable_shared_from_this<FieldOwnership>
@@ -39,7 +40,8 @@ public:
     FieldOwnership(FieldOwnership const&) = delete;
     FieldOwnership& operator=(FieldOwnership const&) = delete;
 
-    FieldOwners const& getOwners() const { return m_owners; }
+    /// Those that this process has changed last.
+    std::vector<QvData::Reference<QvData::FieldBase const>> findOwnFields() const;
 
     /// From then on this process answers for what it changes of the device, also before a connection or another process
     /// needs it.
@@ -54,8 +56,6 @@ public:
     void onFieldInFrames(QvData::FieldBase const& field);
     /// Forgets all about the fields of an extension that leaves.
     void _removeFieldsObserver(QvExtension* extension);
-    /// All others take the value over.
-    void sendChange(QvData::FieldBase const& field);
 
 private:
     /// What is read at this moment.
@@ -65,6 +65,8 @@ private:
         QvData::FieldBase const* mCurrentField = nullptr;
         bool (FieldOwnership::*mShouldWriteValue)(QvData::FieldBase&) = nullptr;
         bool isFrame = false;
+        /// Some fields of the extension whose values are read may be held.
+        bool mayBeHeld = true;
         /// This very change has made the sender the owner.
         bool mOwnerChanged = false;
         /// Of the change.
@@ -92,12 +94,15 @@ public:
         Received const m_outer;
     };
 
+    /// The values of the extension in a frame are read next. Null for one that this process does not have.
+    void startExtension(QvExtension const* extension) { m_received.mayBeHeld = m_held.concern(extension); }
+
     /// Whether the field takes the value that is read next.
     bool shouldWriteValue(QvData::FieldBase& field)
     {
         m_received.mCurrentField = &field;
         // Most frames meet nobody who has changed anything.
-        bool const isUndisputed = m_received.isFrame && m_owners.empty();
+        bool const isUndisputed = m_received.isFrame && m_owners.empty() && !m_received.mayBeHeld;
         return isUndisputed || (this->*m_received.mShouldWriteValue)(field);
     }
 
@@ -119,21 +124,25 @@ private:
     bool takeOver(QvData::FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp);
 
     ObservedFields& observe(QvData::FieldBase const& container);
+    void hold(QvData::FieldBase const& field, QvUuid const& owner);
     void sendHeldFields(QvData::FieldBase const& top);
     bool isLocalChange(QvData::FieldBase const& field, ObservedFields const& observed) const;
     static bool isReplicated(QvData::FieldBase const& field, ObservedFields const& observed);
+    bool isOwnedElsewhere(QvData::FieldBase const& field);
     void onFieldChanged(QvData::FieldBase const& changed, ObservedFields const& observed);
     void _onNeedToChangeFieldOwnership(QvData::FieldBase const& field);
-    void _onNeedToChangeFieldOwnershipLocallyOnly(QvData::FieldBase const& field);
+    void sendChange(QvData::FieldBase const& field);
     void sendLater(QvData::FieldBase const& vector);
     void sendChangedVectors();
 
     ReplicationContext& m_context;
     FieldOwners m_owners;
+    HeldFields m_held;
     /// By the container around them.
     std::unordered_map<QvData::FieldBase const*, ObservedFields> mFieldObservers;
     Received m_received;
-    std::vector<QvData::Reference<QvData::FieldBase const>> m_changedVectors;
+    /// Their elements change one by one: they are sent together.
+    std::unordered_map<QvData::FieldBase const*, QvData::Reference<QvData::FieldBase const>> m_changedVectors;
 };
 
 } // namespace QvSim

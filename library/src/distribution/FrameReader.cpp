@@ -248,6 +248,7 @@ void FrameReader::readExtension(Payload& bytes, std::uint32_t index, Caches::ite
         return;
     }
     DeserializationCache& cache = findCache(key, fieldCount, next);
+    m_ownership.startExtension(cache.extension);
     FrameStatistics::ExtensionScope scope(m_statistics, index, key, fieldCount);
     std::string_view const fields = bytes.getBlock();
     bool const isAsBefore = cache.hasValues && cache.fixedSize != 0 && cache.fixedSize <= fields.size();

@@ -72,9 +72,8 @@ void SerializationStateDump::writeState(std::ostream& out) const
 void SerializationStateDump::writeOwnedFields(std::ostream& out) const
 {
     out << "QvContentSerialization owned fields: " << std::endl;
-    for (auto const& [address, entry] : m_ownership.getOwners().getEntries()) {
-        FieldBase const* const field = entry.mField.get();
-        if (field && entry.mOwner == m_context.mLocalUuid && field->getOwnerExtension()) {
+    for (auto const& field : m_ownership.findOwnFields()) {
+        if (field->getOwnerExtension()) {
             out << "    " << describe(*field) << std::endl;
         }
     }
