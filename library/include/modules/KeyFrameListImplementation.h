@@ -35,6 +35,8 @@ public:
         std::vector<std::string> contentPaths;
         /// That folder; empty for a key frame of an earlier run.
         std::string contentRoot;
+        /// The state has yet to be written, as when the disk was full: the index must not name it.
+        mutable bool lacksFile = false;
     };
 
     /// A folder below the global path that holds a file of this name is a persisted list.
@@ -73,7 +75,7 @@ public:
     void destroy();
 
     bool _pathValid() const;
-    /// False when a persisted list could not be written.
+    /// Writes the states that still lack a file, too. False when the index of a persisted list could not be written.
     bool _saveIndex() const;
     void _loadIndex();
     void _notifyListCreation(std::string const& name, bool persisted, std::string const& globalPath);

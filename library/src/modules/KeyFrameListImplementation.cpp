@@ -121,19 +121,15 @@ KeyFrameListImplementation::eErrorCode KeyFrameListImplementation::save(KeyFrame
     if (!state) {
         return KeyFrameManager::kNoState;
     }
-    IndexItem item{keyFrame, state, {}, {}};
+    IndexItem item{keyFrame, state, {}, {}, m_persisted};
     if (auto const root = m_module->getContentRootDirectory()) {
         item.contentRoot = root->toNativePath();
         for (QvPlatform::File const& file : m_module->getContentFiles()) {
             item.contentPaths.push_back(QvSim::absolutePathToRelative(file.toNativePath(), item.contentRoot));
         }
     }
-    bool isStored = !m_persisted || saveState(item);
     m_items.push_back(std::move(item));
-    if (m_persisted && isStored) {
-        saveMissingStates();
-    }
-    isStored = _saveIndex() && isStored;
+    bool const isStored = _saveIndex() && !m_items.back().lacksFile;
     return isStored ? KeyFrameManager::kNoError : KeyFrameManager::kInvalidListFolder;
 }
 
@@ -157,7 +153,8 @@ bool KeyFrameListImplementation::saveIndexWithout(Remove const& removeStates) co
     if (m_persisted && _pathValid()) {
         removeStates();
     }
-    return isSaved || _saveIndex();
+    bool const isWhole = std::ranges::none_of(m_items, &IndexItem::lacksFile);
+    return (isSaved && isWhole) || _saveIndex();
 }
 
 KeyFrameListImplementation::State KeyFrameListImplementation::getState(
@@ -257,13 +254,14 @@ bool KeyFrameListImplementation::saveState(IndexItem const& item) const
                                .save(getStateFile(item.keyFrame).toNativePath(), 0, item.contentRoot);
 }
 
-/// The disk may have been full when they came. The index names them as soon as there is room for it.
+/// The latest first, until the disk is full.
 void KeyFrameListImplementation::saveMissingStates() const
 {
-    for (IndexItem const& item : m_items) {
-        if (item.state && !getStateFile(item.keyFrame).exists()) {
-            saveState(item);
+    for (auto item = m_items.rbegin(); item != m_items.rend(); ++item) {
+        if (item->lacksFile && !saveState(*item)) {
+            return;
         }
+        item->lacksFile = false;
     }
 }
 
@@ -292,12 +290,16 @@ bool KeyFrameListImplementation::_saveIndex() const
         std::filesystem::rename(m_indexFile.toNativePath(), m_indexFile.toNativePath() + kDamagedIndex, error);
         m_hasDamagedIndex = false;
     }
+    saveMissingStates();
     return Filesystem::replace(m_indexFile, [&](std::ostream& stream) {
         QvSim::ByteWriter index(stream);
         index.put(kIndexVersion);
-        index.put(static_cast<std::uint32_t>(m_items.size()));
+        auto const lackingFiles = std::ranges::count_if(m_items, &IndexItem::lacksFile);
+        index.put(static_cast<std::uint32_t>(m_items.size() - lackingFiles));
         for (IndexItem const& item : m_items) {
-            write(index, item);
+            if (!item.lacksFile) {
+                write(index, item);
+            }
         }
         return true;
     });

@@ -388,8 +388,10 @@ TEST_F(KeyFrameModuleTest, writesStatesAsSoonAsThereIsRoom)
     QvPlatform::Filesystem::create(folderOf("lessons").directory(name + ".temp"));
     EXPECT_THAT(nextEntries(*diary), ElementsAre("saved 6"));
     EXPECT_FALSE(folderOf("lessons").file(name).exists());
+    EXPECT_EQ(readIndex().size(), 8u);
     save(list, *diary);
     EXPECT_TRUE(folderOf("lessons").file(name).exists());
+    EXPECT_GT(readIndex().size(), 8u);
 }
 
 TEST_F(KeyFrameModuleTest, saysWhyItRefuses)
