@@ -51,9 +51,9 @@ std::ptrdiff_t countStepsUp(fs::path const& steps)
     return std::count(steps.begin(), steps.end(), fs::path(".."));
 }
 
-/// How the texts of both paths lead to the entry counts as long as it stays in the folder. ".." counts "." and links in
-/// these texts as folders of their own: then the way starts from the real folder, and is the one that leaves less of
-/// it.
+/// A way that stays in the folder follows the texts of both paths, links included. A way out of it starts from the real
+/// folder: each ".." leaves one of those, whereas the texts may also name links and ".". Links on the way to the entry
+/// stay, unless the real way leaves fewer folders.
 fs::path findWay(fs::path const& folder, fs::path const& entry)
 {
     fs::path const asWritten = stepsBetween(folder, entry);

@@ -62,7 +62,7 @@ void serializeVersions(Archive& archive, Versions& versions)
     archive& make_nvp("InterfacesVersions", versions);
 }
 
-/// The library would give all entries the same name in a JSON object.
+/// Without the class information that JSON archives write for pairs: former readers do not expect any.
 void serializeVersions(boost::archive::json_oarchive& archive, Versions& versions)
 {
     archive.save_start("InterfacesVersions");
