@@ -68,6 +68,11 @@ public:
 
     bool isFeedback() const { return m_feedback.getValue(); }
 
+    /// To be called before a file gives the record its values. These may name fields as older versions of the
+    /// extensions did: the record connects nothing before restoreConnection() has found the fields that are meant, or
+    /// their values would reach others.
+    void awaitRestoring() { m_awaitsRestoring = true; }
+
     /// Finds the ends again after a load, also where newer versions of the extensions have replaced the fields. False
     /// when neither end can exist any more.
     bool restoreConnection();
@@ -165,6 +170,7 @@ private:
     /// Errors are copied with an extension, and come before the records.
     bool m_mayHaveOldErrors;
     bool m_disabledButValid = false;
+    bool m_awaitsRestoring = false;
     /// Set while one runs.
     Update* m_update = nullptr;
     QvData::DelegateConnection m_dataObserver;

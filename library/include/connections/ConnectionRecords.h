@@ -9,6 +9,8 @@
 namespace QvContent {
 
 bool refreshRecords(QvData::FieldArrayBase& records);
+/// Before a load: makes the records that are stored. Nothing connects before restoreRecords().
+void awaitRecords(QvData::FieldArrayBase& records, QvData::FieldBase const& stored);
 /// After a load. Records that can never connect leave the array.
 bool restoreRecords(QvData::FieldArrayBase& records);
 /// The records stay.

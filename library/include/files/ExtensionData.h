@@ -115,10 +115,9 @@ private:
 
     void pullContentID();
     void pullFields();
-    void pullVersion();
+    void pullVersions();
     void addInterfaceVersions();
     void takeInterfaceVersions();
-    Versions getPresentInterfaceVersions() const;
     void pullImplementationData();
     void pullChildren(QvObject const& object);
     /// For a copy, and everything below it, that stands for what a file holds.

@@ -13,7 +13,7 @@ class QvExtension;
 /// extension that lies in another file.
 struct RecordedVersions
 {
-    /// Of an extension that has its implementation.
+    /// Without its plug-in an extension has the names that its file gave it.
     static RecordedVersions of(QvExtension& extension);
 
     /// An empty text gives no versions.

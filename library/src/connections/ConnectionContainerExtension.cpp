@@ -23,16 +23,6 @@ namespace {
 
 constexpr int kInterfaceVersion = 620150820;
 
-/// Records of older versions have no "Enabled" field.
-constexpr int kFirstVersionWithEnabled = 620150820;
-
-bool canHaveSize(QvData::FieldArrayBase& array, std::size_t size)
-{
-    unsigned int minimum = 0;
-    unsigned int maximum = 0;
-    return !array.getSizeField().getValidRange(minimum, maximum) || (size >= minimum && size <= maximum);
-}
-
 } // namespace
 
 ConnectionContainerExtension::ConnectionContainerExtension(QvSim::QvExtension* proxy)
@@ -83,25 +73,10 @@ void ConnectionContainerExtension::_refreshConnections()
     refreshRecords(m_connections);
 }
 
-void ConnectionContainerExtension::onLoading(QvData::Container& data, int version)
+void ConnectionContainerExtension::onLoading(QvData::Container& data, int)
 {
-    if (m_connections.size() > 0) {
-        m_connections.clear();
-    }
     data.removeField("Errors");
-
-    auto const* const stored = dynamic_cast<QvData::FieldArrayBase const*>(&data["Parameters"]["Connections"]);
-    if (!stored || !canHaveSize(m_connections, stored->size())) {
-        return;
-    }
-    m_connections.resize(stored->size());
-    if (stored->empty() || (version < kFirstVersionWithEnabled && !stored->at(0)["Enabled"].isValid())) {
-        return;
-    }
-    // Nothing connects before its stored values are in.
-    for (ConnectionContainerData* const record : m_connections.items()) {
-        record->enable(false);
-    }
+    awaitRecords(m_connections, data["Parameters"][m_connections.getID()]);
 }
 
 void ConnectionContainerExtension::onLoaded(std::istream&, int)

@@ -340,15 +340,12 @@ bool ConnectionData::setEnd(End& end, FieldBase* field, Writer& writer)
     return true;
 }
 
-/// The path is that of the present version of the plug-in. An extension that comes from another file than the record
+/// The path is that of the extension's present version. An extension that comes from another file than the record
 /// may be saved there with a later version, which has another field of that name: the record says which versions it
 /// means.
 void ConnectionData::storeVersions(End const& end)
 {
     QvExtension* const extension = end.extension.getValue();
-    if (extension && !extension->hasImplementation()) {
-        return; // The path stays what it was.
-    }
     if (!extension || !isInOtherFile(*extension)) {
         removeField(end.versions);
         return;
@@ -560,6 +557,9 @@ bool ConnectionData::initializeFrom(FieldBase const& source)
 
 void ConnectionData::updateOnce(Update& update)
 {
+    if (m_awaitsRestoring) {
+        return;
+    }
     bool const isConnected = _validateConnection();
     if (!update.goesOn()) {
         return;
@@ -655,8 +655,8 @@ void ConnectionData::_onUpdateConnectionData(FieldBase const& changed)
     }
     _edit([&] {
         m_update->isOutdated = true;
-        if (edited) {
-            removeField(edited->versions);
+        if (edited && !m_awaitsRestoring) {
+            storeVersions(*edited);
         }
     });
 }
@@ -683,9 +683,11 @@ void ConnectionData::_onUpdateConnectionProperty()
 
 bool ConnectionData::restoreConnection()
 {
+    m_awaitsRestoring = false;
     std::string const sourcePath = m_sourceField.getValue();
     std::string const sinkPath = m_sinkField.getValue();
     if (sourcePath.empty() || sinkPath.empty()) {
+        _onUpdateConnection();
         return true;
     }
     QvExtension* const sourceExtension = m_sourceExtension.getValue();
@@ -711,12 +713,16 @@ bool ConnectionData::restoreConnection()
             }
         }
     }
+    auto const isFound = [](FieldBase const* field) {
+        // Without its plug-in nobody knows what an older path means now: it stays, and so do its versions.
+        QvExtension const* const extension = field && field->isValid() ? field->getOwnerExtension() : nullptr;
+        return extension && extension->hasImplementation();
+    };
     bool const canNeverConnect = fields.first && !fields.first->isValid() && fields.second && !fields.second->isValid();
     QvData::Reference<FieldBase> const sink(fields.second);
     write([&](Writer& writer) {
         m_update->isOutdated = true;
-        bool const hasSource = fields.first && fields.first->isValid();
-        if ((!hasSource || setEnd(m_source, fields.first, writer)) && sink && sink->isValid()) {
+        if ((!isFound(fields.first) || setEnd(m_source, fields.first, writer)) && isFound(sink.get())) {
             setEnd(m_sink, sink.get(), writer);
         }
     });

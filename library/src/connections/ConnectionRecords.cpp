@@ -24,6 +24,18 @@ bool refreshRecords(QvData::FieldArrayBase& records)
     return holder.valid();
 }
 
+void awaitRecords(QvData::FieldArrayBase& records, QvData::FieldBase const& stored)
+{
+    auto const* const array = dynamic_cast<QvData::FieldArrayBase const*>(&stored);
+    records.clear();
+    if (!array || !records.resize(array->size())) {
+        return;
+    }
+    for (std::size_t i = 0; i < records.size(); ++i) {
+        recordAt(records, i).awaitRestoring();
+    }
+}
+
 bool restoreRecords(QvData::FieldArrayBase& records)
 {
     Qv::QvWeakPtr<QvSim::QvExtension> const holder(records.getOwnerExtension());

@@ -207,7 +207,7 @@ void ExtensionData::_pullDataFrom(QvExtension* extension, ExtensionData* parent)
     m_definitionFileName = isElsewhere ? object->getDefinitionFileName() : Qv::QvString<512>();
     pullContentID();
     pullFields();
-    pullVersion();
+    pullVersions();
     if (isStoredElsewhere()) {
         if (object) {
             m_instanceData = object->_getInternalInstanceData();
@@ -259,17 +259,18 @@ void ExtensionData::pullFields()
     markMinimalPersistence(fields, *m_fields);
 }
 
-void ExtensionData::pullVersion()
+void ExtensionData::pullVersions()
 {
-    m_loadedVersion = m_extension->hasImplementation() ? m_extension->getIExtension()->getInterfaceVersion()
-                                                       : static_cast<int>(m_extension->getImplementationVersion());
+    RecordedVersions const versions = RecordedVersions::of(*m_extension);
+    m_loadedVersion = versions.implementation;
+    m_interfaceVersions = versions.interfaces;
 }
 
 /// The file of the definition may be saved with later versions than this one. Former readers know no such field.
 void ExtensionData::addInterfaceVersions()
 {
-    RecordedVersions const versions{m_loadedVersion, getPresentInterfaceVersions()};
-    if (!versions.interfaces.empty()) {
+    if (!m_interfaceVersions.empty()) {
+        RecordedVersions const versions{m_loadedVersion, m_interfaceVersions};
         m_fields->addField(kInterfaceVersions, QvData::Types::kStringType)->setValue(versions.toText());
     }
 }
@@ -283,12 +284,6 @@ void ExtensionData::takeInterfaceVersions()
     }
 }
 
-ExtensionData::Versions ExtensionData::getPresentInterfaceVersions() const
-{
-    return m_extension->hasImplementation() ? QvVersioningRegistry::getVersions(m_extension.get())
-                                            : m_extension->getInterfaceVersions();
-}
-
 void ExtensionData::pullImplementationData()
 {
     if (m_extension->hasImplementation()) {
@@ -298,7 +293,6 @@ void ExtensionData::pullImplementationData()
         m_dynamicFields = replaceOwner(m_extension->getDynamicFields(), 0, m_name);
         m_internalData = m_extension->getInternalData();
     }
-    m_interfaceVersions = getPresentInterfaceVersions();
 }
 
 void ExtensionData::pullChildren(QvObject const& object)
@@ -347,7 +341,7 @@ void ExtensionData::copyPrivateData(QvExtension& original, QvExtension& copy)
     ExtensionData data;
     data.m_extension = &original;
     data.m_name = original.getName();
-    data.pullVersion();
+    data.pullVersions();
     // One that cannot tell what it has is no reason to refuse the file that needs the copy.
     static constexpr PluginFault kFault{Qv::LogWarn, "QvObjectSerializer: fatal error in '%s' onSaving() [%s]\n",
         "QvObjectSerializer: unhandled exception in '%s' onSaving()\n"};

@@ -11,6 +11,9 @@ namespace QvSim {
 
 RecordedVersions RecordedVersions::of(QvExtension& extension)
 {
+    if (!extension.hasImplementation()) {
+        return {static_cast<std::int32_t>(extension.getImplementationVersion()), extension.getInterfaceVersions()};
+    }
     return {extension.getIExtension()->getInterfaceVersion(), QvVersioningRegistry::getVersions(&extension)};
 }
 

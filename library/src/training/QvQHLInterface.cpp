@@ -127,6 +127,7 @@ void QvQHLInterface::onRemoveFromOwner(QvObject*)
 void QvQHLInterface::onLoading(QvData::Container& data, int)
 {
     data.removeField("Errors");
+    QvContent::awaitRecords(m_connections, data["Parameters"][kConnections]);
 }
 
 void QvQHLInterface::onLoaded(std::istream&, int)

@@ -459,6 +459,8 @@ TEST_F(ConnectionContainerTest, LoadedRecordsConnectAgain)
     EXPECT_FALSE(data["Errors"].isValid());
     ASSERT_EQ(loaded.getConnections().size(), 2u);
     copy->getParameterContainer()->copyValue(data["Parameters"]);
+    // An older version of the sink may have had another field of that name, whose successor would get the value.
+    EXPECT_FALSE(isConnected(*m_in));
     std::istringstream nothing;
     loaded.onLoaded(nothing, 620150820);
     *m_out = 9;

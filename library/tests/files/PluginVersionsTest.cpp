@@ -129,8 +129,12 @@ struct Scene
 
     void connect(QvExtension* extension, char const* output, char const* input) const
     {
-        implementationAs<ConnectionContainerExtension>(object->getExtension(1))
-            ->create(&extension->getOutput(output), &object->getInput(input), false);
+        connections().create(&extension->getOutput(output), &object->getInput(input), false);
+    }
+
+    ConnectionContainerExtension& connections() const
+    {
+        return *implementationAs<ConnectionContainerExtension>(object->getExtension(1));
     }
 
     /// What the input shows when the output has another value.
@@ -174,42 +178,70 @@ void openAndSave(std::string const& path, int version, int flags)
     ASSERT_TRUE(save(object, path, flags));
 }
 
+class PluginVersionsTest : public testing::Test
+{
+protected:
+    PluginVersionsTest()
+    {
+        if (!QvExtensionFactory::isValid(ConnectionContainerExtension::kFactoryKey)) {
+            registerType<QvExtension, ConnectionContainerExtension>(ConnectionContainerExtension::kFactoryKey);
+        }
+    }
+
+    ~PluginVersionsTest() override { install(0); }
+
+    TemporaryFolder const m_folder;
+    std::string const m_definitionPath = m_folder.directory().file("definition").toNativePath();
+    std::string const m_path = m_folder.directory().file("scene").toNativePath();
+};
+
 } // namespace
 
-TEST(PluginVersionsTest, ASceneMeansTheVersionThatItWasSavedWith)
+TEST_F(PluginVersionsTest, ASceneMeansTheVersionThatItWasSavedWith)
 {
-    if (!QvExtensionFactory::isValid(ConnectionContainerExtension::kFactoryKey)) {
-        registerType<QvExtension, ConnectionContainerExtension>(ConnectionContainerExtension::kFactoryKey);
-    }
-    TemporaryFolder const folder;
-    std::string const definitionPath = folder.directory().file("definition").toNativePath();
-    std::string const path = folder.directory().file("scene").toNativePath();
     for (int const flags : {0, int(QvPersistence::QvArchive::eXml), int(QvPersistence::QvArchive::eJson)}) {
         for (bool const isDefinitionUpgraded : {false, true}) {
             for (bool const isPassedOnWithoutPlugin : {false, true}) {
                 SCOPED_TRACE(testing::Message() << flags << isDefinitionUpgraded << isPassedOnWithoutPlugin);
-                saveWithFirstVersion(definitionPath, path, flags);
+                saveWithFirstVersion(m_definitionPath, m_path, flags);
                 if (isDefinitionUpgraded) {
-                    openAndSave(definitionPath, 2, flags);
+                    openAndSave(m_definitionPath, 2, flags);
                 }
                 if (isPassedOnWithoutPlugin) {
-                    openAndSave(path, 0, flags);
+                    openAndSave(m_path, 0, flags);
                 }
                 install(2);
                 {
-                    Scene const scene(load(path));
+                    Scene const scene(load(m_path));
                     EXPECT_EQ(scene.instance->getInput("pace").getValue<double>(), 17.0);
                     EXPECT_EQ(scene.pass(scene.instance, "rpm", "a"), 0.0);
                     EXPECT_EQ(scene.pass(scene.part, "rpm", "b"), 0.0);
                     scene.connect(scene.part, "speed", "c");
-                    ASSERT_TRUE(save(scene.object, path, flags));
+                    ASSERT_TRUE(save(scene.object, m_path, flags));
                 }
-                Scene const scene(load(path));
+                Scene const scene(load(m_path));
                 EXPECT_EQ(scene.pass(scene.instance, "rpm", "a"), 0.0);
                 EXPECT_EQ(scene.pass(scene.part, "rpm", "b"), 0.0);
                 EXPECT_EQ(scene.pass(scene.part, "speed", "c"), 0.0);
             }
         }
     }
-    install(0);
+}
+
+TEST_F(PluginVersionsTest, AnEditedConnectionMeansTheVersionThatItWasEditedWith)
+{
+    for (int const version : {1, 0}) {
+        SCOPED_TRACE(version);
+        saveWithFirstVersion(m_definitionPath, m_path, 0);
+        install(version);
+        {
+            Scene const scene(load(m_path));
+            auto& record = scene.connections().getConnections()[0];
+            static_cast<Field<QvExtension*>&>(record["Source Extension"]) = scene.part;
+            ASSERT_TRUE(save(scene.object, m_path));
+        }
+        openAndSave(m_definitionPath, 2, 0);
+        Scene const scene(load(m_path));
+        EXPECT_EQ(scene.pass(scene.part, "rpm", "a"), 0.0);
+    }
 }
