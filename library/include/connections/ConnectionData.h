@@ -68,6 +68,9 @@ public:
 
     bool isFeedback() const { return m_feedback.getValue(); }
 
+    /// Whether both records name the same two ends.
+    bool hasSameEnds(ConnectionData const& other) const;
+
     /// To be called before a file gives the record its values. These may name fields as older versions of the
     /// extensions did: the record connects nothing before restoreConnection() has found the fields that are meant, or
     /// their values would reach others.

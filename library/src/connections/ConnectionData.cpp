@@ -6,6 +6,7 @@
 #include "QvData/FieldInternal.h"
 #include "QvData/NotificationScope.h"
 #include "QvPlatform/Log.h"
+#include "extensions/CallPlugin.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvInputOutputContainer.h"
@@ -289,6 +290,12 @@ FieldBase* ConnectionData::getSink() const
 {
     auto& self = const_cast<ConnectionData&>(*this);
     return self.resolve(self.m_sink);
+}
+
+bool ConnectionData::hasSameEnds(ConnectionData const& other) const
+{
+    return m_sourceExtension.isEqual(other.m_sourceExtension) && m_sourceField.isEqual(other.m_sourceField) &&
+           m_sinkExtension.isEqual(other.m_sinkExtension) && m_sinkField.isEqual(other.m_sinkField);
 }
 
 void ConnectionData::set(FieldBase* source, FieldBase* sink, bool feedback)
@@ -681,6 +688,52 @@ void ConnectionData::_onUpdateConnectionProperty()
     }
 }
 
+namespace {
+
+using Ends = std::pair<FieldBase*, FieldBase*>;
+
+/// Puts the fields that plug-in code finds in the places of the known ones, which stay when the code fails.
+template <class Find>
+void replaceEnds(Ends& ends, QvExtension const& asked, Find const& find)
+{
+    static constexpr QvSim::PluginFault kFault{Qv::LogWarn,
+        "ConnectionData: fatal error in '%s' onRestoringConnection [%s]\n",
+        "ConnectionData: unhandled exception in '%s' onRestoringConnection\n"};
+    auto const replace = [&] {
+        Ends const found = find();
+        ends.first = found.first ? found.first : ends.first;
+        ends.second = found.second ? found.second : ends.second;
+    };
+    QvSim::callPlugin(kFault, replace, asked);
+}
+
+/// The fields at the paths that an object file names, or those that have replaced them in newer versions. Where one is
+/// missing the plug-ins are asked again with each load: they may have failed before.
+Ends findLoadedEnds(QvExtension& source, std::string const& sourcePath, QvExtension& sink, std::string const& sinkPath)
+{
+    Ends ends(source.findFieldFromPath(sourcePath), sink.findFieldFromPath(sinkPath));
+    if (!ends.first || !ends.second) {
+        replaceEnds(ends, source,
+            [&] { return QvSim::QvVersioningRegistry::restoreConnection(&source, sourcePath, &sink, sinkPath); });
+    }
+    for (QvExtension const* const extension : {&source, &sink}) {
+        QvSim::IExtension* const implementation = extension->getIExtension();
+        if (!implementation) {
+            continue;
+        }
+        bool const isMissing = !ends.first || !ends.second;
+        if (isMissing || implementation->getInterfaceVersion() != extension->getLoadedVersion()) {
+            replaceEnds(ends, *extension, [&] {
+                return implementation->onRestoringConnection(
+                    &source, sourcePath, source.getLoadedVersion(), &sink, sinkPath, sink.getLoadedVersion());
+            });
+        }
+    }
+    return ends;
+}
+
+} // namespace
+
 bool ConnectionData::restoreConnection()
 {
     m_awaitsRestoring = false;
@@ -692,26 +745,11 @@ bool ConnectionData::restoreConnection()
     }
     QvExtension* const sourceExtension = m_sourceExtension.getValue();
     QvExtension* const sinkExtension = m_sinkExtension.getValue();
-    std::pair<FieldBase*, FieldBase*> fields(nullptr, nullptr);
-    auto const replace = [&](std::pair<FieldBase*, FieldBase*> const& candidates) {
-        fields.first = candidates.first ? candidates.first : fields.first;
-        fields.second = candidates.second ? candidates.second : fields.second;
-    };
+    Ends fields;
     if (sourceExtension && sinkExtension) {
         StoredVersions const sourceVersions(sourceExtension, (*this)[m_source.versions]);
         StoredVersions const sinkVersions(sinkExtension, (*this)[m_sink.versions]);
-        fields = {sourceExtension->findFieldFromPath(sourcePath), sinkExtension->findFieldFromPath(sinkPath)};
-        if (!fields.first || !fields.second) {
-            replace(
-                QvSim::QvVersioningRegistry::restoreConnection(sourceExtension, sourcePath, sinkExtension, sinkPath));
-        }
-        for (QvExtension const* const extension : {sourceExtension, sinkExtension}) {
-            QvSim::IExtension* const implementation = extension->getIExtension();
-            if (implementation && implementation->getInterfaceVersion() != extension->getLoadedVersion()) {
-                replace(implementation->onRestoringConnection(sourceExtension, sourcePath,
-                    sourceExtension->getLoadedVersion(), sinkExtension, sinkPath, sinkExtension->getLoadedVersion()));
-            }
-        }
+        fields = findLoadedEnds(*sourceExtension, sourcePath, *sinkExtension, sinkPath);
     }
     auto const isFound = [](FieldBase const* field) {
         // Without its plug-in nobody knows what an older path means now: it stays, and so do its versions.

@@ -5,6 +5,7 @@
 #include "application/ApplicationContext.h"
 #include "application/ExecuteLaterManager.h"
 #include "distribution/QvSerializationUtils.h"
+#include "extensions/IExtension.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvExtensionSorter.h"
 #include "extensions/QvInputOutputContainer.h"
@@ -446,6 +447,21 @@ TEST_F(ConnectionContainerTest, BothEndsBelongToTheObject)
 
 TEST_F(ConnectionContainerTest, LoadedRecordsConnectAgain)
 {
+    // The first part is older than its plug-in, which fails.
+    struct Failing : QvSim::IExtension
+    {
+        explicit Failing(QvExtension* proxy)
+            : IExtension(proxy, 5)
+        {
+        }
+
+        std::pair<QvData::FieldBase*, QvData::FieldBase*> onRestoringConnection(
+            QvExtension*, std::string const&, int, QvExtension*, std::string const&, int) override
+        {
+            throw std::runtime_error("no such field");
+        }
+    };
+    new Failing(m_first.get());
     connect();
     EXPECT_EQ(m_connections.create(m_in.get(), m_out.get(), false), 1u);
     std::unique_ptr<QvData::FieldBase> const stored(m_node->getFieldsContainer()->clone(nullptr));
