@@ -3,10 +3,13 @@
 #include "Counterparts.h"
 #include "QvData/ContainerDiff.h"
 #include "application/ApplicationConfigImplementation.h"
+#include "connections/ConnectionContainerExtension.h"
+#include "connections/ConnectionRecords.h"
 #include "extensions/QvExtensionFactory.h"
 #include "objects/ExtensionTree.h"
 #include "stations/QvSeat.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace QvSim {
@@ -14,6 +17,7 @@ namespace QvSim {
 namespace {
 
 using HeldExtensions = std::vector<Qv::QvSmartPtr<QvExtension>>;
+using Connections = QvContent::ConnectionContainerExtension;
 
 void mergeChanges(
     char const* name, QvData::Container const& defaults, QvData::Container const& from, QvData::Container& to)
@@ -23,14 +27,35 @@ void mergeChanges(
     changes.apply(to);
 }
 
-/// Hands over what the one extension changed of its defaults.
+/// Hands over what the one extension changed of its defaults. Connections are no settings: see mergeConnections().
 void mergeSettings(QvExtension const& from, QvExtension& to)
 {
-    auto const fresh = QvExtensionFactory::create(from.getCreationKey());
+    if (implementationAs<Connections>(&from)) {
+        return;
+    }
+    auto const fresh = QvExtensionFactory::tryCreate(from.getCreationKey());
     if (fresh) {
         mergeChanges("inputsDiff", *fresh->getInputContainer(), *from.getInputContainer(), *to.getInputContainer());
         mergeChanges("appConfigParamsDiff", *fresh->getParameterContainer(), *from.getParameterContainer(),
             *to.getParameterContainer());
+    }
+}
+
+/// Adds the connections that only the first of two Connections extensions has to the other one. The content at their
+/// ends has come over already.
+void mergeConnections(QvExtension const& from, QvExtension const& to)
+{
+    auto* const source = implementationAs<Connections>(&from);
+    auto* const target = implementationAs<Connections>(&to);
+    if (!source || !target) {
+        return;
+    }
+    for (auto const* const record : source->getConnections().items()) {
+        auto& known = target->getConnections();
+        if (std::none_of(known.items().begin(), known.items().end(),
+                [&](auto const* candidate) { return candidate->hasSameEnds(*record); })) {
+            insertRecord(known, known.size(), [&](auto& added) { added.copyValue(*record); });
+        }
     }
 }
 
@@ -41,7 +66,9 @@ HeldExtensions findCounterparts(QvExtension const& child, QvObject const& setup)
     if (key.uuid.isNull() || implementationAs<ApplicationConfig>(&child) || implementationAs<QvSeat>(&child)) {
         return {};
     }
-    auto const found = setup.findExtensionsByKey(key, true);
+    // What the main setup connects is out of reach for the connections of its nodes.
+    bool const isSearchedBelow = !implementationAs<Connections>(&child);
+    auto const found = setup.findExtensionsByKey(key, isSearchedBelow);
     return {found.begin(), found.end()};
 }
 
@@ -81,6 +108,12 @@ void ApplicationConfigImplementation::merge(Handle other)
         }
     }
     redirectPointers(&target, counterparts);
+    for (auto const& child : holdChildren(*source.getObject())) {
+        if (auto const entry = counterparts.find(child.get()); entry != counterparts.end()) {
+            redirectPointers(child.get(), counterparts);
+            mergeConnections(*child, *entry->second);
+        }
+    }
 }
 
 } // namespace QvSim

@@ -178,12 +178,12 @@ void ApplicationObject::createInternalModules(ApplicationContextData& services)
     setExecuteLaterManager(services, addInternal(ExecuteLaterManager::create(), "Execute Later Manager").get());
     services.m_unitSystem = addInternal(UnitSystemImplementation::create(), "Unit System").get();
 
-    QvSmartInterface<RemoteAccessManager> const remoteAccess(QvExtensionFactory::create(kRemoteAccessKey));
+    QvSmartInterface<RemoteAccessManager> const remoteAccess(QvExtensionFactory::tryCreate(kRemoteAccessKey));
     if (remoteAccess) {
         services.m_remoteAccessManager = addInternal(remoteAccess, "Remote Access Module").get();
     }
     if (FeatureSet::areNotReadyFeaturesAvailable()) {
-        QvSmartInterface<Python3Manager> const python(QvExtensionFactory::create(kPython3Key));
+        QvSmartInterface<Python3Manager> const python(QvExtensionFactory::tryCreate(kPython3Key));
         if (python) {
             services.m_python3Manager = addInternal(python, "Python 3 Module").get();
         }

@@ -1,4 +1,5 @@
 #include "SetupContent.h"
+#include "connections/ConnectionContainerExtension.h"
 
 #include <gtest/gtest.h>
 
@@ -51,4 +52,37 @@ TEST(ApplicationConfigMerge, TakesOverChangesAndNewContent)
     EXPECT_EQ(implementationAs<Pointer>(other->getExtensions()[0].get())->target.getValue(), otherEngine);
     setup->merge({});
     EXPECT_EQ(setup.getObject()->getExtensionCount(), 7u);
+}
+
+TEST(ApplicationConfigMerge, JoinsTheConnectionsOfBoth)
+{
+    using Connections = QvContent::ConnectionContainerExtension;
+    auto const addConnections = [](ApplicationConfig& setup) -> Connections& {
+        auto const connections = QvExtensionFactory::create(Connections::kFactoryKey);
+        setup.addExtension(connections.get());
+        return *implementationAs<Connections>(connections.get());
+    };
+    auto const setup = makeSetup();
+    setup->addExtension(make<Joystick>("stick").get());
+    setup->addModule(make<Engine>("engine"));
+    auto& axis = implementationAs<Joystick>(setup->getExtensions()[0].get())->axis;
+    auto& gain = implementationAs<Engine>(setup->getModules()[0].getExtension())->gain;
+    Connections& connections = addConnections(*setup);
+    connections.create(&axis, &gain, false);
+    Connections& ofNode = addConnections(*setup->createNode("visual"));
+
+    auto const other = makeSetup("Other");
+    other->addExtension(make<Joystick>("another stick").get());
+    other->addModule(make<Sound>("sound"));
+    addConnections(*other).create(&implementationAs<Joystick>(other->getExtensions()[0].get())->axis,
+        &implementationAs<Sound>(other->getModules()[0].getExtension())->gain, false);
+
+    setup->merge(other);
+    setup->merge(other);
+    EXPECT_EQ(connections.getConnections().size(), 2u);
+    EXPECT_EQ(ofNode.getConnections().size(), 0u);
+    axis = 7.0;
+    EXPECT_EQ(gain.getValue(), 7.0);
+    EXPECT_EQ(implementationAs<Sound>(setup->getModules()[1].getExtension())->gain.getValue(), 7.0);
+    EXPECT_EQ(connections.getProxy()->getErrorCount(), 0u);
 }

@@ -6,6 +6,7 @@
 #include "application/ApplicationObject.h"
 #include "application/ISlaveDataListener.h"
 #include "application/QvSimulatorModule.h"
+#include "application/RemoteAccessManager.h"
 #include "events/EventManager.h"
 #include "events/QvRuntimeError.h"
 #include "extensions/IApplicationExtension.h"
@@ -13,6 +14,8 @@
 #include "extensions/IApplicationListener.h"
 #include "extensions/IApplicationSequence.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "extensions/RegisterType.h"
+#include "extensions/TypeUuids.h"
 #include "objects/QvContentDispatcher.h"
 #include "objects/QvObject.h"
 
@@ -754,4 +757,25 @@ TEST_F(ApplicationTest, ASecondOneIsRefusedAndLeavesTheFirstWhole)
     Qv::LogSetLevel(Qv::eLogError);
     EXPECT_TRUE(m_application->update());
     EXPECT_THROW(Qv::LogError("still hooked"), QvSim::QvRuntimeError);
+}
+
+TEST(ApplicationPlugins, AServiceThatFailsToStartIsAbsent)
+{
+    struct RemoteAccess : QvSim::IExtension, QvSim::IApplicationInternal
+    {
+        explicit RemoteAccess(QvExtension* proxy)
+            : IExtension(proxy, 0)
+        {
+            Qv::LogError("The port is taken.\n");
+        }
+    };
+    QvSim::QvFactoryKey const key{
+        QvSim::QvUuid(QvSim::TypeUuids::kRemoteAccessModule), "Application", "Remote Access Module", ""};
+    ASSERT_TRUE((QvSim::registerType<QvExtension, RemoteAccess>(key)));
+    {
+        TestApplication application;
+        application->update();
+        EXPECT_FALSE(application->getApplicationContext().getRemoteAccessManager()->isServerRunning());
+    }
+    QvSim::QvExtensionFactory::unregisterType(key);
 }

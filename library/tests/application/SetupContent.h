@@ -71,10 +71,13 @@ public:
     explicit Joystick(QvSim::QvExtension* proxy)
         : IExtension(proxy, 0)
         , IDevice(proxy)
+        , axis("Axis", 0.0, proxy->getOutputContainer())
     {
     }
 
     ~Joystick() override = default;
+
+    QvData::Field<double> axis;
 };
 
 class Pointer : public QvSim::IExtension
