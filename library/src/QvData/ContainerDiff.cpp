@@ -5,6 +5,7 @@
 #include "QvData/NotificationScope.h"
 
 #include <algorithm>
+#include <typeinfo>
 
 namespace QvData {
 
@@ -187,6 +188,35 @@ bool applyAddition(Container& target, std::string const& prefix, ContainerDiff::
     return parent && field->clone(parent);
 }
 
+/// The new field stands where the former one was.
+bool replaceField(FieldBase& former, FieldBase const& stored)
+{
+    Container& parent = *former.getParent();
+    NotificationScope const scope(&parent, &stored);
+    auto const place = parent.erase(std::find(parent.begin(), parent.end(), &former));
+    if (scope.goesOn()) {
+        parent._addField(stored.clone(nullptr), place);
+    }
+    return scope.goesOn();
+}
+
+/// Where no class declares the fields of a table's rows, these come and go, too.
+bool restoreRows(FieldArrayBase& table, FieldArrayBase const& stored)
+{
+    bool complete = true;
+    NotificationScope const scope(&table, &stored);
+    for (std::size_t i = 0; scope.goesOn() && i < table.size() && i < stored.size(); ++i) {
+        Container* const row = asContainer(&table.at(i));
+        auto const* const storedRow = dynamic_cast<Container const*>(&stored.at(i));
+        if (row && storedRow && typeid(*row) == typeid(Container) && !row->isEqual(*storedRow)) {
+            ContainerDiff changes({}, nullptr);
+            changes.diff(*row, *storedRow);
+            complete &= changes.apply(*row);
+        }
+    }
+    return complete && scope.goesOn();
+}
+
 bool applyModification(Container& target, std::string const& prefix, ContainerDiff::Item const& modified)
 {
     FieldBase const* const field = modified.getField();
@@ -194,10 +224,18 @@ bool applyModification(Container& target, std::string const& prefix, ContainerDi
         return true;
     }
     FieldBase* const counterpart = target.findFieldFromPath(prefix + modified.getFieldPath());
-    if (counterpart) {
-        counterpart->copyValue(*field);
+    if (!counterpart) {
+        return false;
     }
-    return counterpart != nullptr;
+    // Only a field that was added can be one of another type.
+    if (counterpart->isDeletable() && counterpart->getType() != field->getType()) {
+        return replaceField(*counterpart, *field);
+    }
+    NotificationScope const scope(counterpart, field);
+    counterpart->copyValue(*field);
+    auto* const table = scope.goesOn() ? dynamic_cast<FieldArrayBase*>(counterpart) : nullptr;
+    auto const* const storedTable = table ? dynamic_cast<FieldArrayBase const*>(field) : nullptr;
+    return !storedTable || restoreRows(*table, *storedTable);
 }
 
 } // namespace

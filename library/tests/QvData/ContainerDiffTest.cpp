@@ -165,4 +165,30 @@ TEST_F(ContainerDiffTest, ComparesTheFieldsOfExtensions)
     EXPECT_TRUE(from->getInput("speed").isEqual(to->getInput("speed")));
 }
 
+TEST_F(ContainerDiffTest, RestoresTheFieldsOfRowsAndWhatAnotherTypeReplaced)
+{
+    for (Container* const container : {&m_old, &m_new}) {
+        auto* const table = new FieldArray<Container>("table", container);
+        table->_setDeletable(true);
+        table->resize(container == &m_old ? 2 : 3);
+        addNumber((*table)[0], "speed", 1);
+    }
+    auto& oldTable = static_cast<FieldArray<Container>&>(m_old["table"]);
+    auto& newTable = static_cast<FieldArray<Container>&>(m_new["table"]);
+    addNumber(oldTable[0], "surplus", 1);
+    oldTable[1].addField("speed", Types::kStringType)->setValue("fast");
+    addNumber(newTable[1], "speed", 2);
+    addNumber(newTable[2], "speed", 3);
+    m_old.addField("text", Types::kStringType);
+    addNumber(m_new, "text", 5);
+    addNumber(m_old, "last", 1);
+    addNumber(m_new, "last", 1);
+
+    m_diff.diff(m_old, m_new);
+    EXPECT_TRUE(m_diff.apply(m_old));
+    EXPECT_TRUE(m_old.isEqual(m_new));
+    EXPECT_EQ(m_old["text"].getType(), Types::kIntegerType);
+    EXPECT_EQ(m_old[m_old.size() - 2].getID(), Qv::QvID("last")) << "the new group comes last";
+}
+
 } // namespace
