@@ -10,8 +10,9 @@
 
 namespace QvSim {
 
-/// Registers a type of content with the factory: a plug-in calls it for each of its types while it is initialised. Node
-/// is QvExtension, QvObject or QvSimulatorModule; the implementation is made from a pointer to it.
+/// Registers a type of content with the factory: a plug-in calls it for each of its types while it is initialised, and
+/// does nothing else then (see QvPlugin.h). Node is QvExtension, QvObject or QvSimulatorModule; the implementation is
+/// made from a pointer to it.
 ///
 /// False when the type is registered already.
 template <class Node, class Implementation>
@@ -23,8 +24,9 @@ bool registerType(QvFactoryKey const& key)
     auto const create = [](QvFactoryKey const& registeredKey) -> QvExtension* {
         // Whatever the implementation's constructor throws takes the node with it.
         auto node = std::make_unique<Node>();
-        new Implementation(node.get());
+        // The key gives the node its name, which the constructor may read.
         node->_setCreationKey(registeredKey);
+        new Implementation(node.get());
         return node.release();
     };
     auto const initialize = [](QvExtension* extension, QvFactoryKey const&) {

@@ -23,6 +23,7 @@ Qv::QvSmartPtr<QvObject> makeBox(char const* name, char const* type)
 
 TEST(QvRoleTest, IsKnownByItsOwners)
 {
+    EXPECT_EQ(QvExtensionFactory::create(QvRole::kFactoryKey)->getName(), "Role");
     auto const role = make<QvRole>("Driver");
     EXPECT_EQ(role->getPreferredName(), "Driver");
     EXPECT_EQ(role->getID(), Qv::QvID("Driver"));

@@ -8,6 +8,6 @@
 ///         QvSim::QvExtensionFactory::_registerType(...);
 ///     }
 ///
-/// An exception that leaves it makes the load fail. It should make no extensions: a type that another thread is using
-/// may be waiting for this very plug-in.
+/// It does nothing else. To make an extension there, or to wait for another thread, can hang for ever: a type that
+/// another thread is making may be waiting for this very plug-in. An exception that leaves it makes the load fail.
 #define QV_PLUGIN_INITIALIZE() extern "C" __attribute__((visibility("default"))) void QvPluginInitialize()
