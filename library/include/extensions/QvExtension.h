@@ -247,10 +247,13 @@ public:
     bool isRestoring() const { return m_restoring; }
 
 protected:
-    /// Takes the extension out of the content registry, whatever its state: for destructors.
+    /// Ends the connections and takes the extension out of the content registry, whatever its state: for destructors,
+    /// while the fields are whole.
     void _unregisterForDestruction() noexcept;
 
 private:
+    void endConnections() noexcept;
+
     friend class ExtensionGraph;
     friend class IExtension;
 

@@ -19,6 +19,7 @@ namespace QvSim {
 
 class MissingFields;
 class QvExtension;
+class QvObject;
 
 } // namespace QvSim
 
@@ -84,6 +85,9 @@ public:
         }
     }
 
+    /// Called before the extension's owner changes or dies.
+    void _setOwner(QvSim::QvObject const* owner);
+
     QvSim::MissingFields& getMissingFields();
 
     void incrementOutputObserversCount();
@@ -95,8 +99,10 @@ public:
 
     QvData::Field<std::string> const& getNameField() const { return m_name; }
 
-    // The extension's name, isActive() and its application, for any thread.
+    // The extension's name, that of its owner, isActive() and its application, for any thread.
     std::string _getNameOnAnyThread() const;
+    /// Empty without an owner.
+    std::string _getOwnerNameOnAnyThread() const;
     bool _isActiveOnAnyThread() const;
     QvSim::ApplicationContext _getApplicationContextOnAnyThread() const;
 
@@ -192,6 +198,7 @@ private:
     mutable QvPlatform::Mutex m_lock;
     /// The value of the name field.
     std::string m_sharedName;
+    QvSim::QvObject const* m_sharedOwner = nullptr;
     /// The extension's thread outside an application.
     std::uint64_t m_thread;
     /// The extension's thread has been asked to show the texts.

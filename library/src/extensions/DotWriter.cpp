@@ -4,7 +4,7 @@
 #include "QvData/FieldBase.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtension.h"
-#include "objects/QvObject.h"
+#include "extensions/QvInputOutputContainer.h"
 #include "training/QvQHLInterface.h"
 
 #include <algorithm>
@@ -19,14 +19,21 @@ bool isLetterOrDigit(char character)
            (character >= 'a' && character <= 'z');
 }
 
+/// The extension may belong to another thread, which is building content with it.
+std::string nameOf(Qv::QvBase const& object)
+{
+    auto const* const extension = dynamic_cast<QvExtension const*>(&object);
+    return extension ? extension->getFieldsContainer()->_getNameOnAnyThread() : object.getName();
+}
+
 std::string labelOf(Qv::QvBase const& object, std::string const& id)
 {
     auto const* const extension = dynamic_cast<QvExtension const*>(&object);
     if (!extension) {
         return id;
     }
-    QvObject const* const owner = extension->getOwner();
-    return owner ? owner->getName() + "." + extension->getName() : extension->getName();
+    std::string const ownerName = extension->getFieldsContainer()->_getOwnerNameOnAnyThread();
+    return ownerName.empty() ? nameOf(object) : ownerName + "." + nameOf(object);
 }
 
 } // namespace
@@ -50,7 +57,7 @@ void DotWriter::addConnection(Qv::QvConnectionBase* connection)
 
 std::shared_ptr<DotWriter::DotNode> DotWriter::getDotNode(Qv::QvBase* object)
 {
-    std::string id = object->getName();
+    std::string id = nameOf(*object);
     std::replace_if(
         id.begin(), id.end(), [](char character) { return !isLetterOrDigit(character); }, '_');
     auto& node = m_nodes[id];

@@ -1,11 +1,16 @@
 #include "extensions/QvExtension.h"
 
+#include "Qv/QvConnectionBase.h"
+#include "Qv/QvPointer.h"
 #include "QvData/FieldProducers.h"
 #include "QvPlatform/Log.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/IExtension.h"
+#include "extensions/QvExtensionSorter.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "objects/QvContentRegistry.h"
+
+#include <vector>
 
 namespace QvSim {
 namespace {
@@ -62,7 +67,8 @@ unsigned long removeField(QvData::Container& container, Qv::QvID const& id)
         return QvExtension::kLastIndex;
     }
     auto const position = static_cast<unsigned long>(field - container.begin());
-    delete *field;
+    // A field that is deleted still stands among the others while its observers hear of that.
+    container.erase(field);
     return position;
 }
 
@@ -96,8 +102,22 @@ QvExtension::~QvExtension()
     m_fields = nullptr;
 }
 
+/// Other threads that hear of a connection may look at its fields until it has ended.
+void QvExtension::endConnections() noexcept
+{
+    if (!QvExtensionSorter::hasInstance()) {
+        return;
+    }
+    auto const connections = QvExtensionSorter::instance().getConnections(this);
+    std::vector<Qv::QvPointer<Qv::QvConnectionBase>> const remaining(connections.begin(), connections.end());
+    for (auto const& connection : remaining) {
+        delete connection.get();
+    }
+}
+
 void QvExtension::_unregisterForDestruction() noexcept
 {
+    endConnections();
     // Only somebody who deletes an extension by hand leaves it with an owner. The registry calls that an error, which
     // throws while an application exists, but the extension has to leave the registry all the same.
     try {
@@ -173,6 +193,7 @@ void QvExtension::_setOwner(QvObject* owner)
         callPlugin(
             kFault, [&] { m_implementation->onRemoveFromOwner(m_owner); }, *this);
     }
+    m_fields->_setOwner(owner);
     m_owner = owner;
     if (owner && hasImplementation()) {
         static constexpr PluginFault kFault{Qv::LogWarn, "QvExtension: fatal error in '%s' onAddToOwner [%s]\n",

@@ -385,12 +385,13 @@ std::ostream& QvExtensionSorter::toDot(std::ostream& out) const
 {
     // Whoever looks at the graph wants to know its loops as well. There is one sorter, and it is not constant.
     const_cast<QvExtensionSorter*>(this)->build();
-    Connections connections;
-    getConnections(connections);
-    DotWriter writer;
-    for (Qv::QvConnectionBase* const connection : connections) {
-        writer.addConnection(connection);
+    std::vector<Connection> connections;
+    {
+        std::lock_guard const lock(m_lock);
+        connections = m_graph->getConnections();
     }
+    DotWriter writer;
+    forEachRemaining(connections, [&](Qv::QvConnectionBase* connection) { writer.addConnection(connection); });
     return writer.toDot(out);
 }
 

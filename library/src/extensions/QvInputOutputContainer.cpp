@@ -98,6 +98,24 @@ std::string QvInputOutputContainer::_getNameOnAnyThread() const
     return m_owner->getName();
 }
 
+void QvInputOutputContainer::_setOwner(QvSim::QvObject const* owner)
+{
+    std::lock_guard const lock(m_lock);
+    m_sharedOwner = owner;
+}
+
+std::string QvInputOutputContainer::_getOwnerNameOnAnyThread() const
+{
+    // The owner lives while this lock is held: it takes leave of its children before it dies.
+    std::lock_guard const lock(m_lock);
+    if (!m_sharedOwner) {
+        return {};
+    }
+    QvInputOutputContainer const& owner = *m_sharedOwner->getFieldsContainer();
+    std::lock_guard const ownerLock(owner.m_lock);
+    return owner.m_sharedName;
+}
+
 // Changes
 
 void QvInputOutputContainer::_notifyChanged(FieldBase const& source) const

@@ -6,6 +6,7 @@
 #include "QvData/FieldListener.h"
 #include "RecordedLog.h"
 #include "extensions/DotWriter.h"
+#include "extensions/IExtension.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/QvSmartInterface.h"
@@ -534,6 +535,64 @@ TEST_F(ExtensionSorter, WritesTheGraph)
                           "\tEngine_2 -> Wheel[label=\"torque\\nspeed\\n\"];\n"
                           "\tRoad -> Wheel[weight=0,color=wheat4,fontcolor=wheat4,arrowhead=diamond,label=\"c\\n\"];\n"
                           "\tWheel -> Road[style=dashed,label=\"grip\\n\"];\n}");
+}
+
+/// A loader's thread builds content and drops it.
+TEST_F(ExtensionSorter, WritesTheGraphWhileAnotherThreadWorksOnItsContent)
+{
+    std::atomic<bool> isOver = false;
+    std::thread loader([&] {
+        while (!isOver) {
+            Qv::QvSmartPtr<QvObject> const car(new QvObject);
+            Qv::QvSmartPtr<QvExtension> const engine(new QvExtension), wheel(new QvExtension);
+            auto* const torque = engine->addOutput("torque", QvData::Types::kDoubleType, 0);
+            auto* const input = wheel->addInput("torque", QvData::Types::kDoubleType, 0);
+            car->add(engine.get());
+            car->add(wheel.get());
+            new Connection(*torque, *input);
+        }
+    });
+    for (int i = 0; i < 2000; ++i) {
+        std::ostringstream text;
+        m_sorter.toDot(text);
+    }
+    isOver = true;
+    loader.join();
+}
+
+/// Other threads may look at the ends until it has gone.
+TEST_F(ExtensionSorter, AConnectionEndsWhileItsExtensionsAreWhole)
+{
+    struct Watcher : QvExtensionSorter::Listener
+    {
+        void onConnectionAdded(Qv::QvConnectionBase*) override {}
+
+        void onConnectionRemoved(Qv::QvConnectionBase* connection) override
+        {
+            isWhole = connection->getSinkNode()->getIExtension() &&
+                      dynamic_cast<QvData::Field<double>*>(connection->getSink());
+        }
+
+        bool isWhole = false;
+    };
+    struct Gauge : IExtension
+    {
+        explicit Gauge(QvExtension* proxy)
+            : IExtension(proxy, 0)
+            , value("value", 0.0, proxy->getInputContainer())
+        {
+        }
+
+        QvData::Field<double> value;
+    };
+    Qv::QvSmartPtr<Watcher> const watcher(new Watcher);
+    m_sorter.registerListener(watcher.get());
+    {
+        Qv::QvSmartPtr<QvExtension> const gauge(new QvExtension);
+        new Connection(make("A").getOutput("out"), (new Gauge(gauge.get()))->value);
+    }
+    EXPECT_TRUE(watcher->isWhole);
+    m_sorter.unregisterListener(watcher.get());
 }
 
 TEST(DotWriter, KeepsEdgesApartWhoseNamesRunTogether)

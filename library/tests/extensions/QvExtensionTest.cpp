@@ -1,6 +1,7 @@
 #include "extensions/QvExtension.h"
 
 #include "QvData/Field.h"
+#include "QvData/Reference.h"
 #include "RecordedLog.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvExtensionSorter.h"
@@ -120,7 +121,15 @@ TEST(QvExtension, RemovesOnlyFieldsThatWereAddedAtRunTime)
 
     EXPECT_EQ(extension->removeOutput("member"), QvExtension::kLastIndex);
     EXPECT_EQ(extension->removeOutput("missing"), QvExtension::kLastIndex);
+
+    // Who hears that a field dies finds only whole ones.
+    QvData::Reference<QvData::FieldBase> const added(&extension->getOutput("added"));
+    QvData::Reference<QvData::FieldBase> watched = added;
+    std::size_t left = 0;
+    watched.setInvalidNotifier([&](QvData::FieldBase*) { left = extension->getOutputContainer()->size(); });
     EXPECT_EQ(extension->removeOutput("added"), 1u);
+    EXPECT_FALSE(added);
+    EXPECT_EQ(left, 1u);
     EXPECT_EQ(extension->getOutputContainer()->size(), 1u);
 }
 
