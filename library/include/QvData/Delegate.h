@@ -74,8 +74,6 @@ public:
 
     /// An exception of an observer reaches the caller; the observers behind it are not called.
     void operator()(Arg argument) const;
-    /// The same call for a delegate that several threads call, also at the same time: each call copies the list.
-    void callFromAnyThread(Arg argument) const;
 
     /// A call would do nothing. For the thread that makes the calls: the answer takes no lock.
     bool callsNobody() const { return m_snapshot.empty() && !m_dirty; }
@@ -240,17 +238,6 @@ void Delegate<Arg>::operator()(Arg argument) const
         if (!call.goesOn()) {
             return;
         }
-    }
-}
-
-template <class Arg>
-void Delegate<Arg>::callFromAnyThread(Arg argument) const
-{
-    std::unique_lock lock(m_mutex);
-    auto const observers = m_callbacks;
-    lock.unlock();
-    for (auto const& observer : observers) {
-        observer->invoke(argument);
     }
 }
 

@@ -5,8 +5,10 @@
 
 namespace QvSim {
 
-/// The handle of a registration with an event manager. The registration lives as long as a copy of its handle. Any
-/// thread may drop it.
+/// The handle of a registration with an event manager. The registration lives as long as a copy of its handle.
+///
+/// Any thread may drop the last copy, unless it holds a lock that the callback needs: no other thread is in the
+/// callback any more when that returns.
 class EventListener
 {
 public:

@@ -44,6 +44,7 @@ public:
 
 private:
     class EventCallback;
+    class Handles;
     struct Registration;
 
     /// The callbacks of one event, in the order of their registration; dead ones stay for a while.
@@ -59,7 +60,8 @@ private:
     void listenEvent(QvSimEvent const& event) override;
 
     std::map<EventId, Registrations> m_registrations;
-    QvPlatform::Mutex m_mutex;
+    /// One for all managers: handles may outlive theirs.
+    QvPlatform::Mutex& m_mutex;
     EventListener m_ownListener;
 };
 

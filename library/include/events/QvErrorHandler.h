@@ -1,6 +1,6 @@
 #pragma once
 
-#include "QvData/Delegate.h"
+#include "QvData/DelegateConnection.h"
 #include "QvPlatform/Log.h"
 #include "events/EventId.h"
 
@@ -30,7 +30,8 @@ public:
     /// Where messages are published; null ends that.
     static void setEventManager(EventManager* manager);
 
-    /// Calls back for error and fatal messages, on the thread that logs, until the handler is removed.
+    /// Calls back for error and fatal messages, on the thread that logs, until the handler is removed. Whoever destroys
+    /// the connection waits until no other thread is in such a call.
     static QvData::DelegateConnection registerListener(std::function<void(std::string const&)> callback);
 
     static void setLogFile(std::string const& prefix);

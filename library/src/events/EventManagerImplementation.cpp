@@ -1,6 +1,7 @@
 #include "events/EventManagerImplementation.h"
 
 #include "QvPlatform/Log.h"
+#include "QvPlatform/QvThread.h"
 #include "application/QvApplication.h"
 #include "events/EventIDList.h"
 #include "events/QvEventDispatcher.h"
@@ -10,19 +11,45 @@
 
 #include <boost/container/small_vector.hpp>
 
+#include <algorithm>
+#include <atomic>
 #include <mutex>
 #include <utility>
 
 namespace QvSim {
 
-/// One registration. The handles own it; the manager only observes it.
-class EventManagerImplementation::EventCallback : public Qv::QvRefCount
+/// What a registration calls. Its handles together, and each call, count as a user; the last user deletes it.
+class EventManagerImplementation::EventCallback
 {
 public:
+    struct Release
+    {
+        void operator()(EventCallback* used) const
+        {
+            if (used->m_userCount.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+                delete used;
+            }
+        }
+    };
+
+    using User = std::unique_ptr<EventCallback, Release>;
+
     EventCallback(EventId id, Callback callback)
         : m_id(id)
         , m_callback(std::move(callback))
     {
+    }
+
+    static QvPlatform::Mutex& mutex()
+    {
+        static auto& mutexOfAll = *new QvPlatform::Mutex;
+        return mutexOfAll;
+    }
+
+    User use()
+    {
+        m_userCount.fetch_add(1, std::memory_order_relaxed);
+        return User(this);
     }
 
     void call(EventData const& data) const
@@ -30,34 +57,115 @@ public:
         static constexpr PluginFault kFault{Qv::LogWarn,
             "EventManager: Exception thrown when processing event '%s': %s.\n",
             "EventManager: Unhandled exception thrown when processing event '%s'.\n"};
+        Call const thisCall(*this);
         callPlugin(
             kFault, [&] { m_callback(data); }, *this);
     }
 
     std::string const& getName() const { return QvSimEventID::getName(m_id.getValue()); }
 
-private:
-    EventId m_id;
-    Callback m_callback;
-};
-
-/// Observes a callback as a weak pointer does, but costs no memory and can be copied while the callback dies.
-struct EventManagerImplementation::Registration
-{
-    struct Release
+    /// For the last handle: returns when no other thread is in a call. To tell that a call is over would cost every event
+    /// something, so that the thread that waits looks each millisecond.
+    void waitForOthers() const
     {
-        void operator()(EventCallback const* held) const { held->_getRefCountData()->unref(); }
+        std::unique_lock lock(mutex());
+        Wait const wait{*this, Call::innermost};
+        // From inside a call a thread may end what another one is calling, which does the same to it: the second of
+        // them goes on, so that neither waits for ever.
+        if (isHeldUpBy(*this, wait.calls)) {
+            return;
+        }
+        waits().push_back(&wait);
+        while (m_userCount.load(std::memory_order_acquire) > 1 + countCalls(wait.calls)) {
+            lock.unlock();
+            Qv::QvThreadSleep(1);
+            lock.lock();
+        }
+        std::erase(waits(), &wait);
+    }
+
+private:
+    /// Stands on the stack of the thread that makes the call.
+    struct Call
+    {
+        explicit Call(EventCallback const& called)
+            : callback(called)
+            , outer(std::exchange(innermost, this))
+        {
+        }
+
+        ~Call() { innermost = outer; }
+
+        EventCallback const& callback;
+        Call const* const outer;
+
+        static constinit thread_local Call const* innermost;
     };
 
-    /// A handle that goes during the call leaves the callback whole.
-    using Held = std::unique_ptr<EventCallback const, Release>;
+    /// A thread that waits for the calls to a callback, and the calls that it is in itself.
+    struct Wait
+    {
+        EventCallback const& callback;
+        Call const* calls;
+    };
 
-    bool isLive() const { return !block->isDeleted(); }
+    /// Guarded by the mutex.
+    static std::vector<Wait const*>& waits()
+    {
+        static auto& all = *new std::vector<Wait const*>;
+        return all;
+    }
 
-    /// Null once the last handle has gone.
-    Held hold() const { return Held(block->ref() ? callback : nullptr); }
+    int countCalls(Call const* call) const
+    {
+        int count = 0;
+        for (; call; call = call->outer) {
+            count += &call->callback == this;
+        }
+        return count;
+    }
 
-    std::shared_ptr<Qv::QvRefCount::RefCountData> block;
+    /// Whether a thread that is in a call to the callback waits, be it by way of others, for one of these calls.
+    static bool isHeldUpBy(EventCallback const& callback, Call const* calls)
+    {
+        return std::any_of(waits().begin(), waits().end(), [&](Wait const* wait) {
+            return callback.countCalls(wait->calls) > 0 &&
+                   (wait->callback.countCalls(calls) > 0 || isHeldUpBy(wait->callback, calls));
+        });
+    }
+
+    EventId m_id;
+    Callback m_callback;
+    std::atomic<int> m_userCount = 1;
+};
+
+constinit thread_local EventManagerImplementation::EventCallback::Call const*
+    EventManagerImplementation::EventCallback::Call::innermost = nullptr;
+
+/// What the handles of one registration share. With the last of them it ends.
+class EventManagerImplementation::Handles : public Qv::QvRefCount
+{
+public:
+    explicit Handles(EventCallback::User callback)
+        : m_callback(std::move(callback))
+    {
+    }
+
+    ~Handles() override { m_callback->waitForOthers(); }
+
+private:
+    EventCallback::User m_callback;
+};
+
+/// Observes the handles as a weak pointer does, but costs no memory and can be copied while they go.
+struct EventManagerImplementation::Registration
+{
+    bool isLive() const { return !handles->isDeleted(); }
+
+    /// Null once the last handle has gone. The caller holds the mutex, for which the end of the handles waits.
+    EventCallback::User use() const { return isLive() ? callback->use() : nullptr; }
+
+    std::shared_ptr<Qv::QvRefCount::RefCountData> handles;
     EventCallback* callback;
 };
 
@@ -101,7 +209,8 @@ QvSimEvent makeEvent(EventId id, EventData const& data)
 } // namespace
 
 EventManagerImplementation::EventManagerImplementation()
-    : m_ownListener(registerListener(QvApplication::kNewNetworkApplicationAddedEvent,
+    : m_mutex(EventCallback::mutex())
+    , m_ownListener(registerListener(QvApplication::kNewNetworkApplicationAddedEvent,
           Callback([](EventData const&) { EventIDList::instance()._publishLocalEventIDs(); })))
 {
 }
@@ -117,21 +226,22 @@ EventManagerImplementation::~EventManagerImplementation()
 
 EventListener EventManagerImplementation::registerListener(EventId id, Callback callback)
 {
-    Qv::QvSmartPtr<EventCallback> const record(new EventCallback(id, std::move(callback)));
+    auto* const record = new EventCallback(id, std::move(callback));
+    Qv::QvSmartPtr<Handles> const handles(new Handles(EventCallback::User(record)));
     std::lock_guard const lock(m_mutex);
     Registrations& registrations = m_registrations[id];
     bool const isFirst = registrations.entries.empty();
-    registrations.add({record->_getRefCountData(), record.get()});
+    registrations.add({handles->_getRefCountData(), record});
     if (isFirst) {
         QvEventDispatcher::registerListener(id.getValue(), this);
     }
-    return createListener(record);
+    return createListener(handles);
 }
 
 void EventManagerImplementation::listenEvent(QvSimEvent const& event)
 {
     // Most events have one callback: it is held at once, and only those behind it are copied.
-    Registration::Held first;
+    EventCallback::User first;
     boost::container::small_vector<Registration, 8> others;
     {
         std::lock_guard const lock(m_mutex);
@@ -146,11 +256,13 @@ void EventManagerImplementation::listenEvent(QvSimEvent const& event)
             QvEventDispatcher::unregisterListener(event.ID(), this);
             return;
         }
-        first = entries.front().hold();
+        first = entries.front().use();
         others.assign(entries.begin() + 1, entries.end());
     }
+    // A callback may destroy the manager.
+    QvPlatform::Mutex& mutex = m_mutex;
     LentPayload const payload(event.m_payload);
-    auto const call = [&](Registration::Held callback) {
+    auto const call = [&](EventCallback::User callback) {
         if (callback) {
             payload.data._rewind();
             callback->call(payload.data);
@@ -158,7 +270,10 @@ void EventManagerImplementation::listenEvent(QvSimEvent const& event)
     };
     call(std::move(first));
     for (Registration const& other : others) {
-        call(other.hold());
+        std::unique_lock lock(mutex);
+        EventCallback::User callback = other.use();
+        lock.unlock();
+        call(std::move(callback));
     }
 }
 

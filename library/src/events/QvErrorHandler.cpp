@@ -1,5 +1,6 @@
 #include "events/QvErrorHandler.h"
 
+#include "Qv/CallsUnderWay.h"
 #include "Qv/DepthGuard.h"
 #include "QvPlatform/LogFile.h"
 #include "QvPlatform/Mutex.h"
@@ -9,12 +10,14 @@
 #include "events/QvRuntimeError.h"
 #include "events/QvSimEvent.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <memory>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 namespace QvSim {
 
@@ -25,7 +28,27 @@ std::atomic<bool> QvErrorHandler::sDispatchToNetwork = true;
 
 namespace {
 
-using ErrorListeners = QvData::Delegate<std::string const&>;
+/// One registration. The handler holds the only lasting reference.
+class ErrorListener : public QvData::implementation::NoTypeDelegateCB
+{
+public:
+    explicit ErrorListener(std::function<void(std::string const&)> callback)
+        : m_callback(std::move(callback))
+    {
+    }
+
+    void hear(std::string const& message) const
+    {
+        if (m_connected) {
+            m_callback(message);
+        }
+    }
+
+private:
+    std::function<void(std::string const&)> m_callback;
+};
+
+using ErrorListeners = std::vector<Qv::QvSmartPtr<ErrorListener>>;
 
 constexpr std::size_t kBufferSize = 4096;
 constexpr std::uint32_t kMillisecondsBeforeExit = 3000;
@@ -33,11 +56,13 @@ constexpr std::uint32_t kMillisecondsBeforeExit = 3000;
 /// only written: a listener that logs would never end otherwise.
 constexpr int kDeepestPublished = 2;
 
+/// Outlives all applications: a listener may go while one of them ends on another thread.
 struct State
 {
     QvPlatform::Mutex mutex;
     std::shared_ptr<EventManagerInternal> eventManager;
-    std::shared_ptr<ErrorListeners> listeners;
+    ErrorListeners listeners;
+    Qv::CallsUnderWay<ErrorListener> calls;
     bool installed = false;
     Qv::LogHandler replacedHandler = nullptr;
     std::string lastMessage;
@@ -94,16 +119,32 @@ void writeLine(std::string const& message, std::time_t time)
     }
 }
 
+bool isRegistered(Qv::QvSmartPtr<ErrorListener> const& listener)
+{
+    ErrorListeners const& listeners = state().listeners;
+    return std::find(listeners.begin(), listeners.end(), listener) != listeners.end();
+}
+
 void callErrorListeners(std::string const& message)
 {
-    std::shared_ptr<ErrorListeners> listeners;
-    {
-        std::lock_guard const lock(state().mutex);
-        listeners = state().listeners;
+    State& self = state();
+    ErrorListeners listeners; // They go behind the lock: what they hold may need locks of its own.
+    std::unique_lock lock(self.mutex);
+    listeners = self.listeners;
+    for (auto const& listener : listeners) {
+        if (isRegistered(listener)) {
+            self.calls.call(lock, listener.get(), [&] { listener->hear(message); });
+        }
     }
-    if (listeners) {
-        listeners->callFromAnyThread(message);
-    }
+}
+
+/// No other thread is in a call to the listener any more when this returns. The caller holds a reference.
+void removeErrorListener(ErrorListener* listener)
+{
+    State& self = state();
+    std::unique_lock lock(self.mutex);
+    std::erase(self.listeners, listener);
+    self.calls.waitForOthers(lock, listener);
 }
 
 /// Code that only warns relies on a log call that does not throw, and an error throws its own message. What failed has
@@ -138,7 +179,6 @@ void QvErrorHandler::Register()
     {
         std::lock_guard const lock(self.mutex);
         if (!self.installed) {
-            self.listeners = std::make_shared<ErrorListeners>();
             self.replacedHandler = Qv::LogSetHandler(&LogHandler);
             self.installed = true;
         }
@@ -150,12 +190,12 @@ void QvErrorHandler::Register()
 void QvErrorHandler::Unregister()
 {
     State& self = state();
-    std::shared_ptr<ErrorListeners> listeners; // They go behind the lock: what they hold may need locks of its own.
+    ErrorListeners listeners; // As in callErrorListeners().
     std::lock_guard const lock(self.mutex);
     if (!self.installed) {
         return;
     }
-    listeners = std::exchange(self.listeners, nullptr);
+    listeners.swap(self.listeners);
     Qv::LogSetHandler(std::exchange(self.replacedHandler, nullptr));
     self.installed = false;
     self.lastMessage.clear();
@@ -170,8 +210,13 @@ void QvErrorHandler::setEventManager(EventManager* manager)
 
 QvData::DelegateConnection QvErrorHandler::registerListener(std::function<void(std::string const&)> callback)
 {
+    Qv::QvSmartPtr<ErrorListener> const listener(new ErrorListener(std::move(callback)));
+    listener->m_remove = [identity = listener.get()] { removeErrorListener(identity); };
     std::lock_guard const lock(state().mutex);
-    return state().listeners ? state().listeners->add(std::move(callback)) : QvData::DelegateConnection();
+    if (state().installed) {
+        state().listeners.push_back(listener);
+    }
+    return QvData::DelegateConnection(listener.get());
 }
 
 void QvErrorHandler::setLogFile(std::string const& prefix)

@@ -1,5 +1,6 @@
 #include "events/EventManagerImplementation.h"
 
+#include "../Qv/EndDuringCall.h"
 #include "CountedAllocations.h"
 #include "RecordedLog.h"
 #include "events/EventListenerList.h"
@@ -11,6 +12,8 @@
 
 #include <atomic>
 #include <ctime>
+#include <latch>
+#include <memory>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -210,4 +213,41 @@ TEST(EventManagerInternal, WithoutAManagerItStillSends)
     EXPECT_FALSE(internal.sendEvent(id, EventData()));
     EXPECT_TRUE(internal.sendEventLocallyImmediately(id, EventData()));
     EXPECT_EQ(calls, 1);
+}
+
+TEST_F(EventManagerTest, NoOtherThreadIsInACallbackWhoseHandleHasGone)
+{
+    EventListener listener;
+    EndDuringCall end([&] { listener.unregister(); });
+    listener = m_manager.registerListener(m_id, [&, what = std::make_shared<int>(5)](EventData const&) {
+        end();
+        m_heard += std::to_string(*what);
+    });
+    send(1);
+    EXPECT_TRUE(end.hasWaited());
+    send(2);
+    EXPECT_EQ(m_heard, "5");
+}
+
+/// Neither waits for the other.
+TEST_F(EventManagerTest, CallbacksOnTwoThreadsMayEndEachOther)
+{
+    EventId const otherId = EventManagerImplementation::createInternalEventId("EventManagerTest: Other event");
+    std::latch bothRun(2);
+    std::atomic<int> finished = 0;
+    EventListener first;
+    EventListener second;
+    auto const endOther = [&](EventListener& other) {
+        return [&, what = std::make_shared<int>(1)](EventData const&) {
+            bothRun.arrive_and_wait();
+            other.unregister();
+            finished += *what;
+        };
+    };
+    first = m_manager.registerListener(m_id, endOther(second));
+    second = m_manager.registerListener(otherId, endOther(first));
+    std::thread thread([&] { EventManagerImplementation::sendEventLocallyImmediately(otherId, EventData()); });
+    EventManagerImplementation::sendEventLocallyImmediately(m_id, EventData());
+    thread.join();
+    EXPECT_EQ(finished, 2);
 }

@@ -1,5 +1,6 @@
 #include "events/QvErrorHandler.h"
 
+#include "../Qv/EndDuringCall.h"
 #include "InMemoryNetwork.h"
 #include "QvPlatform/Clock.h"
 #include "QvPlatform/Log.h"
@@ -175,6 +176,38 @@ TEST_F(QvErrorHandlerTest, ListenersMayWaitForThreadsThatLogErrors)
     });
     Qv::LogErrorNoThrow("first");
     EXPECT_EQ(calls, 2);
+}
+
+TEST_F(QvErrorHandlerTest, NoOtherThreadIsInAListenerWhoseConnectionIsDestroyed)
+{
+    QvData::DelegateConnection connection;
+    EndDuringCall end([&] { connection.destroy(); });
+    int calls = 0;
+    connection = QvErrorHandler::registerListener([&](std::string const&) {
+        end();
+        ++calls;
+    });
+    Qv::LogErrorNoThrow("first");
+    EXPECT_TRUE(end.hasWaited());
+    Qv::LogErrorNoThrow("second");
+    EXPECT_EQ(calls, 1);
+}
+
+/// As when the application ends while a window closes.
+TEST_F(QvErrorHandlerTest, ListenersMayGoWhileTheHandlerDoes)
+{
+    std::atomic<bool> isOver = false;
+    std::thread window([&] {
+        while (!isOver) {
+            QvErrorHandler::registerListener([](std::string const&) {}).destroy();
+        }
+    });
+    for (int i = 0; i < 1000; ++i) {
+        QvErrorHandler::Unregister();
+        QvErrorHandler::Register();
+    }
+    isOver = true;
+    window.join();
 }
 
 TEST_F(QvErrorHandlerTest, AWarningNeverThrowsAndIsWrittenWhateverBecomesOfItsEvent)
