@@ -2,13 +2,13 @@
 
 #include "Qv/QvID.h"
 #include "Qv/QvPhysicalDimension.h"
-#include "Qv/QvSmartPtr.h"
 #include "QvData/DataTypes.h"
 #include "QvData/DelegateConnection.h"
 #include "QvData/Metadata.h"
 #include "QvData/RefCheck.h"
 #include "QvData/ValueTypes.h"
 
+#include <atomic>
 #include <concepts>
 #include <cstdint>
 #include <functional>
@@ -145,7 +145,11 @@ public:
     unsigned int _getInternalIdentifier() const { return m_internalIdentifier; }
 
     /// The token whose death tells of this field's; see Reference. Null when the field is on its way down.
-    RefCheck* _getRefCheck() const { return m_refCheck ? m_refCheck.get() : makeRefCheck(); }
+    RefCheck* _getRefCheck() const
+    {
+        RefCheck* const known = m_refCheck.load(std::memory_order_acquire);
+        return known ? known : makeRefCheck();
+    }
 
     // FieldBase.cpp: observers
 
@@ -294,7 +298,8 @@ private:
     void countWatchedOutputs(int& connected, int& observed) const;
     void tellListeners(void (FieldListener::*operation)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection) const;
 
-    mutable Qv::QvSmartPtr<RefCheck> m_refCheck;
+    /// The field owns it. Any thread may be the first to ask for it.
+    mutable std::atomic<RefCheck*> m_refCheck = nullptr;
     /// Changed by setID() alone: the parent finds the field by it. The elements of an array get theirs when somebody
     /// asks.
     mutable Qv::QvID m_id;

@@ -55,7 +55,7 @@ public:
 
     /// Detached: the calling thread.
     std::uint64_t getSimulationThreadID() const;
-    std::string const& getNodeName() const;
+    std::string getNodeName() const;
 
     /// Null where the application has none.
     ErrorManager* getErrorManager() const;

@@ -40,6 +40,7 @@ public:
     void onInactive() override;
 
 private:
+    void request(eType type);
     void sendRequest();
     void _onPreferredChanged(EventData const& data);
     void tellNewcomer() const;
@@ -48,7 +49,7 @@ private:
     QvData::Field<eType> m_preferred;
     EventListenerList m_eventListeners;
     Qv::SharedListeners<Listener> m_listeners;
-    /// The preference that the listeners know. The field belongs to the simulation thread.
+    /// The preference in force, for any thread. The fields belong to the simulation thread.
     std::atomic<eType> m_toldPreference = kMetric;
     /// Nobody has asked for any units yet, as far as this process knows.
     bool m_isPreferenceOpen = true;

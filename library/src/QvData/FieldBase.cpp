@@ -136,7 +136,9 @@ FieldBase::~FieldBase()
     _setDeletable(false);
     FieldBase::_clearObservers();
     m_isDying = true;
-    m_refCheck = nullptr;
+    if (RefCheck const* const token = m_refCheck.exchange(nullptr)) {
+        token->_getRefCountData()->unref();
+    }
     // The connections take themselves off the lists, so that each count is lowered once.
     OwnerExtension::destroyConnections(*this);
     m_incomingConnections.clear();
@@ -152,9 +154,11 @@ RefCheck* FieldBase::makeRefCheck() const
     static std::mutex& mutex = *new std::mutex;
     std::lock_guard const lock(mutex);
     if (!m_isDying && !m_refCheck) {
-        m_refCheck = new RefCheck;
+        auto* const token = new RefCheck;
+        token->ref();
+        m_refCheck.store(token, std::memory_order_release);
     }
-    return m_refCheck.get();
+    return m_refCheck;
 }
 
 bool FieldBase::initializeFrom(FieldBase const& source)

@@ -86,10 +86,13 @@ std::uint64_t ApplicationContext::getSimulationThreadID() const
     return m_data ? m_data->m_simulationThread.load() : Qv::QvThreadGetID();
 }
 
-std::string const& ApplicationContext::getNodeName() const
+std::string ApplicationContext::getNodeName() const
 {
-    static auto const& noName = *new std::string;
-    return m_data ? m_data->m_nodeName : noName;
+    if (!m_data) {
+        return {};
+    }
+    std::lock_guard const lock(m_data->m_nodeNameMutex);
+    return m_data->m_nodeName;
 }
 
 ErrorManager* ApplicationContext::getErrorManager() const

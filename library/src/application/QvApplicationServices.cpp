@@ -13,6 +13,8 @@
 #include "state/QvSimulationFileManagerImpl.h"
 #include "state/QvSimulationState.h"
 
+#include <mutex>
+
 namespace QvSim {
 
 namespace {
@@ -250,7 +252,11 @@ std::string QvApplication::getDataStorePath() const
 
 void QvApplication::_setNodeName(std::string const& name)
 {
-    m_context.getData()->m_nodeName = name;
+    {
+        ApplicationContextData& data = *m_context.getData();
+        std::lock_guard const lock(data.m_nodeNameMutex);
+        data.m_nodeName = name;
+    }
     m_rootObject->m_node = name;
 }
 

@@ -2,12 +2,15 @@
 
 #include "ConvertFromDisplayed.h"
 #include "Qv/AllSteps.h"
+#include "QvPlatform/QvThread.h"
 #include "application/ApplicationContext.h"
 #include "application/CreateInternal.h"
 #include "application/QvApplication.h"
 #include "events/EventData.h"
 #include "events/EventManager.h"
 #include "events/EventManagerImplementation.h"
+#include "extensions/QvInputOutputContainer.h"
+#include "extensions/QvWeakInterface.h"
 
 namespace QvSim {
 namespace {
@@ -47,10 +50,24 @@ UnitSystemImplementation::~UnitSystemImplementation() = default;
 
 UnitSystem::eType UnitSystemImplementation::getPreferred() const
 {
-    return m_preferred.getValue();
+    return m_toldPreference;
 }
 
 void UnitSystemImplementation::setPreferred(eType type)
+{
+    ApplicationContext const context = getProxy()->getFieldsContainer()->_getApplicationContextOnAnyThread();
+    if (context.getSimulationThreadID() == Qv::QvThreadGetID()) {
+        request(type);
+        return;
+    }
+    context.executeLater([self = QvWeakInterface<UnitSystemImplementation>(getProxy()), type] {
+        if (self) {
+            self->request(type);
+        }
+    });
+}
+
+void UnitSystemImplementation::request(eType type)
 {
     if (m_requested.getValue() != type) {
         m_requested.setValue(type);
@@ -155,9 +172,10 @@ void UnitSystemImplementation::_onPreferredChanged(EventData const& data)
     m_requestUnderWay = false;
     m_isPreferenceOpen = false;
 
+    // Who observes the field may ask at once.
+    m_toldPreference = static_cast<eType>(value);
     Qv::AllSteps steps;
-    steps.run([&] { m_preferred.setValue(static_cast<eType>(value)); });
-    m_toldPreference = getPreferred();
+    steps.run([&] { m_preferred.setValue(getPreferred()); });
     m_listeners.forEachRemaining(
         [&](Listener* listener) { steps.run([&] { listener->onPreferredUnitSystemChanged(getPreferred()); }); });
     steps.finish();

@@ -5,7 +5,9 @@
 
 #include <map>
 #include <memory>
+#include <thread>
 #include <utility>
+#include <vector>
 
 using QvData::Field;
 using QvData::FieldBase;
@@ -70,6 +72,22 @@ TEST_F(ReferenceTest, TheNotifierMayPointTheReferenceAtAnotherFieldOrDestroyIt)
     m_field = nullptr;
     EXPECT_EQ(repointed->get(), m_other.get());
     EXPECT_EQ(destroyed, nullptr);
+}
+
+TEST_F(ReferenceTest, ThreadsMayBeTheFirstToReferToAField)
+{
+    std::vector<std::unique_ptr<Field<int>>> fields(1000);
+    for (auto& field : fields) {
+        field = std::make_unique<Field<int>>("field", nullptr);
+    }
+    auto const refer = [&] {
+        for (auto const& field : fields) {
+            EXPECT_EQ(Reference(field.get()).get(), field.get());
+        }
+    };
+    std::thread thread(refer);
+    refer();
+    thread.join();
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "QvPlatform/QvThread.h"
 #include "RecordedLog.h"
+#include "TestApplication.h"
 #include "application/ExecuteLaterManager.h"
 #include "application/RemoteAccessManager.h"
 #include "application/RenderingService.h"
@@ -15,8 +16,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <stdexcept>
 #include <string>
+#include <thread>
 #include <vector>
 
 using QvSim::ApplicationContext;
@@ -150,4 +153,23 @@ TEST(ExecuteLaterManager, RunsWhatWasQueuedAndLeavesTheRestForTheNextTime)
     EXPECT_EQ(textsOf(log),
         (std::vector<std::string>{"ApplicationContext: Exception thrown when executing a delayed function: boom.\n",
             "ApplicationContext: Exception thrown when executing a delayed function: bad_function_call.\n"}));
+}
+
+TEST(ApplicationContext, AnyThreadMayReadTheNameOfTheNodeWhileItChanges)
+{
+    std::string const names[] = {std::string(40, 'a'), std::string(200, 'b')};
+    TestApplication application;
+    application->_setNodeName(names[0]);
+    std::atomic<bool> isOver = false;
+    std::thread reader([&, context = application->getApplicationContext()] {
+        while (!isOver) {
+            std::string const name = context.getNodeName();
+            EXPECT_TRUE(name == names[0] || name == names[1]);
+        }
+    });
+    for (int i = 0; i < 5000; ++i) {
+        application->_setNodeName(names[i % 2]);
+    }
+    isOver = true;
+    reader.join();
 }

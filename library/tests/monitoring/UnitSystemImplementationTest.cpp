@@ -9,8 +9,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <functional>
 #include <stdexcept>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -160,4 +162,22 @@ TEST_F(UnitSystemImplementationTest, AListenerThatFailsAtItsRegistrationIsNotReg
     EXPECT_THROW(units().registerListener(&failing), std::runtime_error);
     request(UnitSystem::kUSCustomary);
     EXPECT_EQ(failing.heard, Heard{UnitSystem::kMetric});
+}
+
+TEST_F(UnitSystemImplementationTest, AnyThreadMayChooseAndConvert)
+{
+    for (auto const type : {UnitSystem::kUSCustomary, UnitSystem::kMetric, UnitSystem::kUSCustomary}) {
+        std::atomic<bool> isOver = false;
+        std::thread window([&] {
+            units().setPreferred(type);
+            while (!isOver) {
+                EXPECT_GT(units().convertToPreferred(1, Dimension::kLength, Dimension::kStandard), 0);
+            }
+        });
+        while (units().getPreferred() != type) {
+            application->update();
+        }
+        isOver = true;
+        window.join();
+    }
 }
