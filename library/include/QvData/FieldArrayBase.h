@@ -2,7 +2,7 @@
 
 #include "QvData/Container.h"
 #include "QvData/Delegate.h"
-#include "QvData/Field.h"
+#include "QvData/ReportingField.h"
 
 #include <cstddef>
 #include <memory>
@@ -122,9 +122,10 @@ protected:
     /// parent, when there is one. Null when one of those who hear of it has destroyed it.
     FieldArrayBase* finishClone(std::unique_ptr<FieldArrayBase> copy, Container* parent) const;
 
-    Field<unsigned int> m_size;
+    ReportingField<unsigned int, FieldArrayBase> m_size;
     Types::DataTypeEnum m_itemType;
-    Delegate<ItemEvent> m_itemDelegate;
+    /// Null until there is an item observer.
+    std::unique_ptr<Delegate<ItemEvent>> m_itemDelegate;
     /// The element that dies with the array: its notifications stop here.
     FieldBase* m_removing = nullptr;
 
@@ -134,6 +135,9 @@ private:
     class Unlocked;
 
     static constexpr std::size_t kNone = static_cast<std::size_t>(-1);
+
+    /// Has as many elements as the count field says.
+    void followCount() { resize(m_size.getValue()); }
 
     /// Calls the function with each element of the source and the one that takes it.
     void takeElements(Container const& source, void (*take)(FieldBase const& from, FieldBase& to));

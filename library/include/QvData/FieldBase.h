@@ -178,10 +178,9 @@ public:
     void _addConnection(Qv::QvConnectionBase* connection);
     void _removeConnection(Qv::QvConnectionBase* connection);
 
-    std::vector<Qv::QvConnectionBase*> const& _getIncomingConnections() const { return m_incomingConnections; }
-
+    std::vector<Qv::QvConnectionBase*> const& _getIncomingConnections() const;
     /// Holds null for a connection that ended while the field is telling its connections of a change.
-    std::vector<Qv::QvConnectionBase*> const& _getOutgoingConnections() const { return m_outgoingConnections; }
+    std::vector<Qv::QvConnectionBase*> const& _getOutgoingConnections() const;
 
     bool _hasOutgoingConnections() const;
 
@@ -271,6 +270,10 @@ private:
     using Observers = Delegate<FieldBase const&>;
 
     class Walk;
+    struct Watchers;
+
+    /// Made on the first call.
+    Watchers& watchers() const;
 
     template <class Archive>
     void serializeType(Archive& archive);
@@ -296,7 +299,8 @@ private:
     void countConnectedOutput(int change) const;
     /// Adds up this field and those below it.
     void countWatchedOutputs(int& connected, int& observed) const;
-    void tellListeners(void (FieldListener::*operation)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection) const;
+    template <class Tell>
+    void tellListeners(Tell const& tell) const;
 
     /// The field owns it. Any thread may be the first to ask for it.
     mutable std::atomic<RefCheck*> m_refCheck = nullptr;
@@ -310,22 +314,13 @@ private:
     std::string const* m_description;
     Container* m_parent = nullptr;
     mutable std::unique_ptr<FieldInternal> m_internal;
-    mutable std::unique_ptr<Observers> m_observers;
-    mutable std::unique_ptr<Observers> m_propertyObservers;
-    // Every proxy that links this field; one may stay here after its link has found another field.
-    std::vector<Proxy*> m_proxies;
-    std::vector<Qv::QvConnectionBase*> m_incomingConnections;
-    // Callbacks may change these two lists while they are walked: entries that go become null and are erased after the
-    // outermost walk.
-    mutable std::vector<Qv::QvConnectionBase*> m_outgoingConnections;
-    mutable std::vector<FieldListener*> m_listeners;
+    /// Null until somebody watches the field or connects it.
+    mutable std::unique_ptr<Watchers> m_watchers;
     std::uint8_t m_flags = kApplicationModeIsEditing;
-    mutable bool m_hasGaps = false;
     bool m_isDying = false;
     // Once set, these two stay: they spare the search where nobody has ever followed a name.
     mutable bool m_hadNameObservers = false;
     mutable bool m_hadNameObserversBelow = false;
-    mutable std::uint16_t m_walks = 0;
 };
 
 } // namespace QvData

@@ -2,8 +2,8 @@
 
 #include "Qv/DepthGuard.h"
 #include "QvData/Container.h"
-#include "QvData/Field.h"
 #include "QvData/Reference.h"
+#include "QvData/ReportingField.h"
 #include "QvPlatform/Mutex.h"
 #include "application/ApplicationContext.h"
 #include "extensions/ExtensionTexts.h"
@@ -160,7 +160,7 @@ private:
     bool isOnOwnThread() const;
     void showTextsLater();
 
-    QvData::Field<std::string> m_name;
+    QvData::ReportingField<std::string, QvInputOutputContainer> m_name;
     QvSim::QvExtension* m_owner;
     std::atomic<std::int32_t> m_manageCount = 0;
     /// As the implementation knows. Whoever manages the extension without being offered it tells that himself.

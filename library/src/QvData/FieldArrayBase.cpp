@@ -89,12 +89,11 @@ private:
 
 FieldArrayBase::FieldArrayBase(Qv::QvID const& id, Types::DataTypeEnum itemType, Container* parent)
     : Container(id, parent)
-    , m_size("size", this)
+    , m_size("size", this, *this, &FieldArrayBase::followCount)
     , m_itemType(itemType)
 {
     nameChildrenByPosition();
     _setAlwaysCallObservers(m_size, true);
-    m_size.addObserver([this](unsigned int count) { resize(count); });
 }
 
 FieldArrayBase::~FieldArrayBase() = default;
@@ -170,13 +169,18 @@ void FieldArrayBase::_notifyChanged(FieldBase const& source) const
 
 void FieldArrayBase::_clearObservers()
 {
-    m_itemDelegate.clear();
+    if (m_itemDelegate) {
+        m_itemDelegate->clear();
+    }
     Container::_clearObservers();
 }
 
 DelegateConnection FieldArrayBase::addItemObserver(std::function<void(ItemEvent)> observer)
 {
-    return m_itemDelegate.add(std::move(observer));
+    if (!m_itemDelegate) {
+        m_itemDelegate = std::make_unique<Delegate<ItemEvent>>();
+    }
+    return m_itemDelegate->add(std::move(observer));
 }
 
 std::size_t FieldArrayBase::indexOf(FieldBase const& element) const
@@ -223,11 +227,11 @@ bool FieldArrayBase::updateCount()
 bool FieldArrayBase::tellItemObservers(eItemEventType type, FieldBase* element, std::size_t position)
 {
     // Few arrays have item observers: no event is made for the others.
-    if (m_itemDelegate.callsNobody()) {
+    if (!m_itemDelegate || m_itemDelegate->callsNobody()) {
         return true;
     }
     NotificationScope const scope(this);
-    m_itemDelegate({this, type, element, position});
+    (*m_itemDelegate)({this, type, element, position});
     return scope.goesOn();
 }
 

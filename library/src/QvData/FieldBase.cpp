@@ -1,11 +1,11 @@
 #include "QvData/FieldBase.h"
 
+#include "FieldWatchers.h"
 #include "OwnerExtension.h"
 #include "Qv/AllSteps.h"
 #include "Qv/FindFromEnds.h"
 #include "Qv/QvConnectionBase.h"
 #include "QvData/Container.h"
-#include "QvData/Delegate.h"
 #include "QvData/FieldArrayBase.h"
 #include "QvData/FieldInternal.h"
 #include "QvData/FieldListener.h"
@@ -51,6 +51,12 @@ auto tellOfEnd(void (FieldListener::*operation)(Qv::QvConnectionBase*), Qv::QvCo
     };
 }
 
+std::vector<Qv::QvConnectionBase*> const& noConnections()
+{
+    static auto const& none = *new std::vector<Qv::QvConnectionBase*>;
+    return none;
+}
+
 /// Takes an entry out of a list that may be walked at this moment: then it leaves a gap.
 template <class T>
 void removeFrom(std::vector<T*>& list, T* entry, bool walked, bool& hasGaps)
@@ -75,17 +81,17 @@ class FieldBase::Walk : public NotificationScope
 public:
     Walk(FieldBase const& field, FieldBase const& source)
         : NotificationScope(&field, &source)
-        , m_field(field)
+        , m_watchers(*field.m_watchers)
     {
-        ++m_field.m_walks;
+        ++m_watchers.walks;
     }
 
     ~Walk()
     {
-        if (ownerLives() && --m_field.m_walks == 0 && m_field.m_hasGaps) {
-            std::erase(m_field.m_outgoingConnections, nullptr);
-            std::erase(m_field.m_listeners, nullptr);
-            m_field.m_hasGaps = false;
+        if (ownerLives() && --m_watchers.walks == 0 && m_watchers.hasGaps) {
+            std::erase(m_watchers.outgoingConnections, nullptr);
+            std::erase(m_watchers.listeners, nullptr);
+            m_watchers.hasGaps = false;
         }
     }
 
@@ -102,7 +108,7 @@ public:
     }
 
 private:
-    FieldBase const& m_field;
+    Watchers& m_watchers;
 };
 
 FieldBase::FieldBase(Types::DataTypeEnum type)
@@ -140,9 +146,11 @@ FieldBase::~FieldBase()
         token->_getRefCountData()->unref();
     }
     // The connections take themselves off the lists, so that each count is lowered once.
-    OwnerExtension::destroyConnections(*this);
-    m_incomingConnections.clear();
-    m_outgoingConnections.clear();
+    if (m_watchers) {
+        OwnerExtension::destroyConnections(*this);
+        m_watchers->incomingConnections.clear();
+        m_watchers->outgoingConnections.clear();
+    }
     if (m_parent) {
         m_parent->removeDyingField(this);
     }
@@ -378,14 +386,22 @@ void FieldBase::_cloneFrom(FieldBase const& other)
 
 // Observers and notifications
 
+FieldBase::Watchers& FieldBase::watchers() const
+{
+    if (!m_watchers) {
+        m_watchers = std::make_unique<Watchers>();
+    }
+    return *m_watchers;
+}
+
 bool FieldBase::hasObservers() const
 {
-    return m_observers && m_observers->hasRegistrations();
+    return m_watchers && m_watchers->observers && m_watchers->observers->hasRegistrations();
 }
 
 bool FieldBase::hasConnectedObservers() const
 {
-    return m_observers && !m_observers->empty();
+    return m_watchers && m_watchers->observers && !m_watchers->observers->empty();
 }
 
 DelegateConnection FieldBase::addObserver(std::function<void(FieldBase const&)> observer) const
@@ -401,11 +417,12 @@ DelegateConnection FieldBase::addObserver(std::function<void(FieldBase const&)> 
             OwnerExtension::countObservedOutputs(*owner, 1);
         }
     }
-    if (!m_observers) {
-        m_observers = std::make_unique<Observers>();
-        m_observers->setOnEmpty([this] { onLastObserverRemoved(); });
+    auto& observers = watchers().observers;
+    if (!observers) {
+        observers = std::make_unique<Observers>();
+        observers->setOnEmpty([this] { onLastObserverRemoved(); });
     }
-    return m_observers->add(std::move(observer));
+    return observers->add(std::move(observer));
 }
 
 void FieldBase::onLastObserverRemoved() const
@@ -452,7 +469,8 @@ bool FieldBase::_tellsOfNamesBelow() const
 
 bool FieldBase::hasNameObservers() const
 {
-    return m_hadNameObservers && m_propertyObservers && !m_propertyObservers->callsNobody();
+    return m_hadNameObservers && m_watchers && m_watchers->propertyObservers &&
+           !m_watchers->propertyObservers->callsNobody();
 }
 
 DelegateConnection FieldBase::_addPlaceObserver(std::function<void(FieldBase const&)> observer) const
@@ -460,23 +478,26 @@ DelegateConnection FieldBase::_addPlaceObserver(std::function<void(FieldBase con
     if (!isValid()) {
         return {};
     }
-    if (!m_propertyObservers) {
-        m_propertyObservers = std::make_unique<Observers>();
+    auto& observers = watchers().propertyObservers;
+    if (!observers) {
+        observers = std::make_unique<Observers>();
     }
-    return m_propertyObservers->add(std::move(observer));
+    return observers->add(std::move(observer));
 }
 
 void FieldBase::_clearObservers()
 {
-    m_observers = nullptr;
-    m_propertyObservers = nullptr;
+    if (m_watchers) {
+        m_watchers->observers = nullptr;
+        m_watchers->propertyObservers = nullptr;
+    }
 }
 
 void FieldBase::_notifyChanged(FieldBase const& source) const
 {
-    if (!m_outgoingConnections.empty()) {
+    if (m_watchers && !m_watchers->outgoingConnections.empty()) {
         Walk const walk(*this, source);
-        walk.forEach(m_outgoingConnections, [&](auto& connection) { connection.transferValue(&source); });
+        walk.forEach(m_watchers->outgoingConnections, [&](auto& connection) { connection.transferValue(&source); });
         if (!walk.goesOn()) {
             return;
         }
@@ -489,8 +510,8 @@ void FieldBase::_notifyChanged(FieldBase const& source) const
                 return;
             }
         }
-        if (m_observers) {
-            (*m_observers)(source);
+        if (m_watchers && m_watchers->observers) {
+            (*m_watchers->observers)(source);
         }
     } else if (hasAny(kParentHasConnections | kExtensionIsAccumulating) && m_parent) {
         m_parent->_notifyChanged(source);
@@ -510,9 +531,9 @@ bool FieldBase::hasWatchers() const
 
 void FieldBase::_notifyPropertyChangedToParents(FieldBase const& source) const
 {
-    if (m_propertyObservers) {
+    if (m_watchers && m_watchers->propertyObservers) {
         NotificationScope const scope(this, &source);
-        (*m_propertyObservers)(source);
+        (*m_watchers->propertyObservers)(source);
         if (!scope.goesOn()) {
             return;
         }
@@ -532,12 +553,12 @@ void FieldBase::_notifyPropertyChangedToChildren(FieldBase const& source) const
     // Observers may add and remove children.
     for (std::size_t i = 0; scope.goesOn() && i < children.size(); ++i) {
         FieldBase const& child = *children[i];
-        if (!child.m_propertyObservers) {
+        if (!child.m_watchers || !child.m_watchers->propertyObservers) {
             child._notifyPropertyChangedToChildren(source);
             continue;
         }
         NotificationScope const childScope(&child, &source);
-        (*child.m_propertyObservers)(source);
+        (*child.m_watchers->propertyObservers)(source);
         if (childScope.goesOn()) {
             child._notifyPropertyChangedToChildren(source);
         }
@@ -548,21 +569,40 @@ void FieldBase::_notifyPropertyChangedToChildren(FieldBase const& source) const
 
 void FieldBase::registerListener(FieldListener* listener)
 {
-    if (isValid() && std::find(m_listeners.begin(), m_listeners.end(), listener) == m_listeners.end()) {
-        m_listeners.push_back(listener);
+    if (!isValid()) {
+        return;
+    }
+    auto& listeners = watchers().listeners;
+    if (std::find(listeners.begin(), listeners.end(), listener) == listeners.end()) {
+        listeners.push_back(listener);
     }
 }
 
 void FieldBase::unregisterListener(FieldListener* listener)
 {
-    removeFrom(m_listeners, listener, m_walks > 0, m_hasGaps);
+    if (m_watchers) {
+        removeFrom(m_watchers->listeners, listener, m_watchers->walks > 0, m_watchers->hasGaps);
+    }
+}
+
+std::vector<Qv::QvConnectionBase*> const& FieldBase::_getIncomingConnections() const
+{
+    return m_watchers ? m_watchers->incomingConnections : noConnections();
+}
+
+std::vector<Qv::QvConnectionBase*> const& FieldBase::_getOutgoingConnections() const
+{
+    return m_watchers ? m_watchers->outgoingConnections : noConnections();
 }
 
 bool FieldBase::_hasOutgoingConnections() const
 {
-    return !m_outgoingConnections.empty() &&
-           (!m_hasGaps || std::any_of(m_outgoingConnections.begin(), m_outgoingConnections.end(),
-                              [](auto const* connection) { return connection != nullptr; }));
+    if (!m_watchers || m_watchers->outgoingConnections.empty()) {
+        return false;
+    }
+    auto const& connections = m_watchers->outgoingConnections;
+    return !m_watchers->hasGaps || std::any_of(connections.begin(), connections.end(),
+                                       [](auto const* connection) { return connection != nullptr; });
 }
 
 void FieldBase::countConnectedOutput(int change) const
@@ -585,11 +625,13 @@ void FieldBase::countWatchedOutputs(int& connected, int& observed) const
     }
 }
 
-void FieldBase::tellListeners(
-    void (FieldListener::*operation)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection) const
+template <class Tell>
+void FieldBase::tellListeners(Tell const& tell) const
 {
-    Walk const walk(*this, *this);
-    walk.forEach(m_listeners, [&](FieldListener& listener) { (listener.*operation)(connection); });
+    if (m_watchers && !m_watchers->listeners.empty()) {
+        Walk const walk(*this, *this);
+        walk.forEach(m_watchers->listeners, tell);
+    }
 }
 
 void FieldBase::_addConnection(Qv::QvConnectionBase* connection)
@@ -597,7 +639,7 @@ void FieldBase::_addConnection(Qv::QvConnectionBase* connection)
     if (connection->getSource() == this) {
         bool const isFirst = !_hasOutgoingConnections();
         if (!std::exchange(connection->m_isListedBySource, true)) {
-            m_outgoingConnections.push_back(connection);
+            watchers().outgoingConnections.push_back(connection);
         }
         if (isFirst) {
             countConnectedOutput(1);
@@ -605,12 +647,12 @@ void FieldBase::_addConnection(Qv::QvConnectionBase* connection)
                 child->_setParentHasConnections(true);
             }
         }
-        tellListeners(&FieldListener::onOutgoingConnectionAdded, connection);
+        tellListeners([&](FieldListener& listener) { listener.onOutgoingConnectionAdded(connection); });
     } else if (connection->getSink() == this) {
         if (!std::exchange(connection->m_isListedBySink, true)) {
-            m_incomingConnections.push_back(connection);
+            watchers().incomingConnections.push_back(connection);
         }
-        tellListeners(&FieldListener::onIncomingConnectionAdded, connection);
+        tellListeners([&](FieldListener& listener) { listener.onIncomingConnectionAdded(connection); });
     } else {
         Qv::LogDebug(
             "FieldBase::_addConnection: Field '%s' received a connection that is irrevelant!\n", getID().str());
@@ -622,7 +664,7 @@ void FieldBase::_removeConnection(Qv::QvConnectionBase* connection)
     if (connection->getSource() == this) {
         bool const wasListed = std::exchange(connection->m_isListedBySource, false);
         if (wasListed) {
-            removeFrom(m_outgoingConnections, connection, m_walks > 0, m_hasGaps);
+            removeFrom(m_watchers->outgoingConnections, connection, m_watchers->walks > 0, m_watchers->hasGaps);
         }
         if (wasListed && !_hasOutgoingConnections()) {
             for (FieldBase* const child : getChildren()) {
@@ -630,14 +672,12 @@ void FieldBase::_removeConnection(Qv::QvConnectionBase* connection)
             }
             countConnectedOutput(-1);
         }
-        Walk const walk(*this, *this);
-        walk.forEach(m_listeners, tellOfEnd(&FieldListener::onOutgoingConnectionRemoved, connection));
+        tellListeners(tellOfEnd(&FieldListener::onOutgoingConnectionRemoved, connection));
     } else if (connection->getSink() == this) {
         if (std::exchange(connection->m_isListedBySink, false)) {
-            removeFrom(m_incomingConnections, connection, false, m_hasGaps);
+            removeFrom(m_watchers->incomingConnections, connection, false, m_watchers->hasGaps);
         }
-        Walk const walk(*this, *this);
-        walk.forEach(m_listeners, tellOfEnd(&FieldListener::onIncomingConnectionRemoved, connection));
+        tellListeners(tellOfEnd(&FieldListener::onIncomingConnectionRemoved, connection));
     }
 }
 

@@ -151,7 +151,7 @@ void FieldBase::setReadOnlyHint(bool readOnly)
 bool FieldBase::isReadOnlyHint() const
 {
     for (FieldBase const* field = this; field; field = field->m_parent) {
-        if (field->getFieldType() == Types::kOutput || !field->m_incomingConnections.empty() ||
+        if (field->getFieldType() == Types::kOutput || !field->_getIncomingConnections().empty() ||
             field->getMetadataAsBool(kMetadataReadOnlyHint)) {
             return true;
         }

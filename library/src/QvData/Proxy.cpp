@@ -1,5 +1,6 @@
 #include "QvData/Proxy.h"
 
+#include "FieldWatchers.h"
 #include "QvData/FieldArrayBase.h"
 #include "QvData/FieldInternal.h"
 #include "QvData/FieldVisitor.h"
@@ -172,7 +173,8 @@ bool Proxy::_validateType(FieldBase const* field) const
     bool const converts = m_proxyDataType == Types::kUnknownType || field->canConvertTo(*this) ||
                           (m_proxyDataType == Types::kContainerType && dynamic_cast<FieldArrayBase const*>(field));
     // A ring needs a proxy that links this one already.
-    auto const* const proxy = m_proxies.empty() ? nullptr : dynamic_cast<Proxy const*>(field);
+    bool const isLinked = m_watchers && !m_watchers->proxies.empty();
+    auto const* const proxy = isLinked ? dynamic_cast<Proxy const*>(field) : nullptr;
     return converts && !(proxy && proxy->reaches(*this));
 }
 
@@ -214,7 +216,7 @@ void Proxy::watchLinks()
 void Proxy::enterList(Link const& link)
 {
     if (FieldBase* const field = link.getField()) {
-        auto& proxies = field->m_proxies;
+        auto& proxies = field->watchers().proxies;
         if (std::find(proxies.begin(), proxies.end(), this) == proxies.end()) {
             proxies.push_back(this);
         }
@@ -223,8 +225,9 @@ void Proxy::enterList(Link const& link)
 
 void Proxy::leaveList(Link const& link)
 {
-    if (FieldBase* const field = link.getField()) {
-        std::erase(field->m_proxies, this);
+    FieldBase* const field = link.getField();
+    if (field && field->m_watchers) {
+        std::erase(field->m_watchers->proxies, this);
     }
 }
 

@@ -25,7 +25,7 @@ QvInputOutputContainer::OutputObserverListener::~OutputObserverListener() = defa
 
 QvInputOutputContainer::QvInputOutputContainer(QvExtension* owner)
     : Container("ControllerFields", nullptr)
-    , m_name("ExtensionName", this)
+    , m_name("ExtensionName", this, *this, &QvInputOutputContainer::onNameChanged)
     , m_owner(owner)
     , m_errors("Errors", this)
     , m_informations("Informations", this)
@@ -36,7 +36,6 @@ QvInputOutputContainer::QvInputOutputContainer(QvExtension* owner)
 {
     QvSim::QvObject::setInstanceData(m_name);
     _setAlwaysCallObservers(m_name, true);
-    m_name.addObserver([this](FieldBase const&) { onNameChanged(); });
 }
 
 QvInputOutputContainer::~QvInputOutputContainer()

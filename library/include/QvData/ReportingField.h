@@ -1,0 +1,48 @@
+#pragma once
+
+#include "QvData/Field.h"
+#include "QvData/NotificationScope.h"
+
+namespace QvData {
+
+/// A field that tells its owner of each change before the connections and observers hear of the new value. Every array
+/// and every extension has such fields: an observer would take more memory than the field.
+///
+/// It tells nothing more after _clearObservers(), which owners call when they are being destroyed.
+template <class T, class Owner>
+class ReportingField final : public Field<T>
+{
+public:
+    ReportingField(Qv::QvID const& id, Container* parent, Owner& owner, void (Owner::*onChanged)())
+        : Field<T>(id, parent)
+        , m_owner(&owner)
+        , m_onChanged(onChanged)
+    {
+    }
+
+    using Field<T>::operator=;
+
+    void _notifyChanged(FieldBase const& source) const override
+    {
+        if (m_owner) {
+            NotificationScope const scope(this, &source);
+            (m_owner->*m_onChanged)();
+            if (!scope.goesOn()) {
+                return;
+            }
+        }
+        Field<T>::_notifyChanged(source);
+    }
+
+    void _clearObservers() override
+    {
+        m_owner = nullptr;
+        Field<T>::_clearObservers();
+    }
+
+private:
+    Owner* m_owner;
+    void (Owner::*m_onChanged)();
+};
+
+} // namespace QvData
