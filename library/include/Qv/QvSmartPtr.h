@@ -11,6 +11,8 @@ namespace Qv {
 
 template <class T>
 class QvWeakPtr;
+template <class T>
+class WeakHandle;
 
 /// A pointer to U serves as a pointer to T.
 template <class U, class T>
@@ -113,6 +115,7 @@ private:
     template <class U>
     friend class QvSmartPtr;
     friend class QvWeakPtr<T>;
+    friend class WeakHandle<T>;
 
     /// Gives the reference away without releasing it.
     T* detach() noexcept { return std::exchange(m_ptr, nullptr); }
