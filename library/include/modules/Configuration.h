@@ -13,11 +13,13 @@
 #include "objects/QvContentReference.h"
 
 #include <cstddef>
+#include <memory>
 #include <utility>
 
 namespace QvContent {
 
 class ConfigurationsState;
+struct ReferenceIndex;
 
 /// Names a set of extensions and says what happens to each of them while it is active.
 ///
@@ -108,10 +110,12 @@ private:
     void _onConfigurationContainerRemoved(ConfigurationContainer& container);
     void _enableObservers(bool enable);
     void onReferencesChanged(QvData::FieldBase const& field);
+    ReferenceIndex const& getIndex() const;
 
     QvData::Field<bool> m_activate;
     QvData::Field<bool> m_activated;
     QvData::FieldArray<ConfigurationContainer> m_extensionConfigurations;
+    std::shared_ptr<ReferenceIndex> m_index;
     /// Null outside the content of an application.
     Qv::QvSmartPtr<ConfigurationsState> m_state;
     /// Of the last activation.

@@ -17,6 +17,8 @@ class ContainerDiff;
 
 namespace QvContent {
 
+struct ReferenceIndex;
+
 /// The record that a configuration keeps of one extension: what happens to it, and the recorded changes of its inputs
 /// and parameters, both ways. Of another configuration only the inputs are recorded.
 ///
@@ -31,6 +33,8 @@ public:
     using QvData::Container::operator=;
 
     bool initializeFrom(QvData::FieldBase const& source) override;
+    void _notifyChanged(QvData::FieldBase const& source) const override;
+    void _notifyPropertyChangedToParents(QvData::FieldBase const& source) const override;
 
     /// Applies the recorded changes.
     void onActivate();
@@ -59,6 +63,11 @@ public:
     /// Null for damaged data.
     QvData::ContainerDiff const* _getAppliedInputs() const;
 
+    /// The reference stays in the index until it gets another place or is destroyed.
+    void _enterIndex(std::shared_ptr<ReferenceIndex> const& index) const;
+
+    bool _isIn(ReferenceIndex const& index) const { return m_index.get() == &index; }
+
     QvData::Field<QvSim::QvExtension*>& getExtensionField() { return m_extension; }
 
     QvData::Field<QvSim::QvExtension*> const& getExtensionField() const { return m_extension; }
@@ -73,6 +82,7 @@ private:
     std::shared_ptr<Values> copyValues() const;
     void apply(QvSim::QvExtension& extension);
     void tellMissingFields(bool lacksFields);
+    void leaveIndex() const;
     bool _isConfigurationInDefinition() const;
     void _observedExtensionChanged(QvData::FieldBase const& field, bool referencedIsConfiguration);
 
@@ -89,6 +99,10 @@ private:
     bool m_isChanging = false;
     /// An extension that has come back is another one: it does not have the changes.
     Qv::QvWeakPtr<QvSim::QvExtension> m_changedExtension;
+    mutable std::shared_ptr<ReferenceIndex> m_index;
+    /// What the index has of this reference.
+    mutable QvSim::QvExtension const* m_indexedExtension = nullptr;
+    mutable bool m_isIndexedConfiguration = false;
 };
 
 } // namespace QvContent

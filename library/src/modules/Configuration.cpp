@@ -6,6 +6,7 @@
 #include "Qv/HoldIfOwned.h"
 #include "QvData/Metadata.h"
 #include "QvPlatform/Log.h"
+#include "ReferenceIndex.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/TypeUuids.h"
@@ -54,6 +55,7 @@ Configuration::Configuration(QvExtension* proxy)
     , m_activate("Activate", false, proxy->getInputContainer())
     , m_activated("Activated", false, proxy->getOutputContainer())
     , m_extensionConfigurations("ExtensionConfigurations", proxy->getParameterContainer())
+    , m_index(std::make_shared<ReferenceIndex>())
 {
     QvSim::QvObject::setInstanceData(m_activate);
     QvSim::QvObject::setInstanceData(m_activated);
@@ -78,14 +80,24 @@ int Configuration::getRestoreStatePriority() const
 
 // References
 
-ConfigurationContainer* Configuration::_findExtension(QvExtension const* extension) const
+/// New references enter the index when somebody asks for it. They stand behind the others, as a rule.
+ReferenceIndex const& Configuration::getIndex() const
 {
     auto const& references = m_extensionConfigurations.items();
-    auto const refersToIt = [&](ConfigurationContainer* reference) {
-        return reference->getExtensionField().getValue() == extension;
-    };
-    auto const* const found = std::find_if(references.begin(), references.end(), refersToIt);
-    return extension && found != references.end() ? *found : nullptr;
+    for (std::size_t i = references.size(); i > 0 && m_index->references.size() < references.size(); --i) {
+        if (!references[i - 1]->_isIn(*m_index)) {
+            references[i - 1]->_enterIndex(m_index);
+        }
+    }
+    return *m_index;
+}
+
+ConfigurationContainer* Configuration::_findExtension(QvExtension const* extension) const
+{
+    auto const& references = getIndex().references;
+    auto const found = references.lower_bound({extension, nullptr});
+    bool const isListed = extension && found != references.end() && found->first == extension;
+    return isListed ? const_cast<ConfigurationContainer*>(found->second) : nullptr;
 }
 
 ConfigurationErrors Configuration::_canAdd(QvExtension* extension, eConfigurationAction action) const
@@ -357,13 +369,11 @@ void Configuration::_updateExtensionErrors()
     for (ConfigurationError const& error : m_errors) {
         extension.addError(error.toString(), log);
     }
-    auto const& references = m_extensionConfigurations.items();
-    if (std::any_of(references.begin(), references.end(),
-            [](auto const* reference) { return !reference->getExtensionField().getValue(); })) {
+    ReferenceIndex const& index = getIndex();
+    if (!index.references.empty() && !index.references.begin()->first) {
         extension.addError(ConfigurationError::kInvalidReference, log);
     }
-    if (std::any_of(
-            references.begin(), references.end(), [](auto const* reference) { return reference->lacksFields(); })) {
+    if (index.incompleteCount > 0) {
         extension.addError(ConfigurationError::kMissingFields, log);
     }
 }

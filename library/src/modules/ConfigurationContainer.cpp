@@ -7,6 +7,7 @@
 #include "QvData/FieldArray.inl"
 #include "QvData/FieldUtilities.h"
 #include "QvPlatform/Log.h"
+#include "ReferenceIndex.h"
 #include "application/ApplicationContext.h"
 #include "application/SimulatorMonitor.h"
 #include "extensions/ImplementationAs.h"
@@ -91,6 +92,8 @@ ConfigurationContainer::ConfigurationContainer(Qv::QvID const& id, QvData::Conta
     , m_action("Action", eConfigurationAction::kModify, this)
 {
     m_extension.enableStrongReference(true);
+    // The index has to hear of other extensions also while the configuration rests.
+    _setAlwaysCallObservers(m_extension, true);
     for (Qv::QvID const& changes : {kApplyInputs, kApplyParameters, kUnapplyInputs, kUnapplyParameters}) {
         (new ContainerDiff(changes, this))->_setDeletable(true);
     }
@@ -99,6 +102,45 @@ ConfigurationContainer::ConfigurationContainer(Qv::QvID const& id, QvData::Conta
 ConfigurationContainer::~ConfigurationContainer()
 {
     m_autoUpdateObserver.destroy();
+    leaveIndex();
+}
+
+// Index
+
+void ConfigurationContainer::_enterIndex(std::shared_ptr<ReferenceIndex> const& index) const
+{
+    leaveIndex();
+    m_index = index;
+    m_indexedExtension = m_extension.getValue();
+    m_isIndexedConfiguration = implementationAs<Configuration>(m_indexedExtension) != nullptr;
+    index->references.emplace(m_indexedExtension, this);
+    index->configurationCount += m_isIndexedConfiguration;
+    index->incompleteCount += m_lacksFields;
+}
+
+void ConfigurationContainer::leaveIndex() const
+{
+    if (auto const index = std::exchange(m_index, nullptr)) {
+        index->references.erase({m_indexedExtension, this});
+        index->configurationCount -= m_isIndexedConfiguration;
+        index->incompleteCount -= m_lacksFields;
+    }
+}
+
+void ConfigurationContainer::_notifyChanged(QvData::FieldBase const& source) const
+{
+    if (m_index && &source == &m_extension) {
+        _enterIndex(std::shared_ptr(m_index));
+    }
+    Container::_notifyChanged(source);
+}
+
+void ConfigurationContainer::_notifyPropertyChangedToParents(QvData::FieldBase const& source) const
+{
+    if (&source == this) {
+        leaveIndex();
+    }
+    Container::_notifyPropertyChangedToParents(source);
 }
 
 bool ConfigurationContainer::initializeFrom(QvData::FieldBase const& source)
@@ -202,8 +244,16 @@ void ConfigurationContainer::apply(QvExtension& extension)
 
 void ConfigurationContainer::tellMissingFields(bool lacksFields)
 {
-    auto* const configuration = implementationAs<Configuration>(getOwnerExtension());
-    if (std::exchange(m_lacksFields, lacksFields) != lacksFields && configuration) {
+    if (m_lacksFields == lacksFields) {
+        return;
+    }
+    auto const index = m_index;
+    leaveIndex();
+    m_lacksFields = lacksFields;
+    if (index) {
+        _enterIndex(index);
+    }
+    if (auto* const configuration = implementationAs<Configuration>(getOwnerExtension())) {
         configuration->_updateExtensionErrors();
     }
 }

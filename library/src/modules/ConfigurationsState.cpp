@@ -5,6 +5,7 @@
 #include "Qv/FlagGuard.h"
 #include "Qv/HoldIfOwned.h"
 #include "QvPlatform/Log.h"
+#include "ReferenceIndex.h"
 
 #include <algorithm>
 #include <utility>
@@ -287,6 +288,9 @@ void ConfigurationsState::deactivate(Configuration* configuration)
 
 void ConfigurationsState::_deactivateSubConfigs(Configuration& configuration, Qv::AllSteps& steps)
 {
+    if (configuration.getIndex().configurationCount == 0) {
+        return;
+    }
     forEachReference(configuration, steps, [&](Reference const& reference) {
         if (implementationAs<Configuration>(reference->getExtensionField().getValue())) {
             deactivateReference(configuration, reference);

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstddef>
+#include <set>
+#include <utility>
+
+namespace QvSim {
+
+class QvExtension;
+
+} // namespace QvSim
+
+namespace QvContent {
+
+class ConfigurationContainer;
+
+/// The references of one configuration by their extensions: a configuration may have thousands. Each reference keeps
+/// its own entry up to date, also while observers rest.
+struct ReferenceIndex
+{
+    std::set<std::pair<QvSim::QvExtension const*, ConfigurationContainer const*>> references;
+    /// So many refer to other configurations.
+    std::size_t configurationCount = 0;
+    /// So many lack fields of their extension, see ConfigurationContainer::lacksFields().
+    std::size_t incompleteCount = 0;
+};
+
+} // namespace QvContent
