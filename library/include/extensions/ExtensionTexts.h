@@ -78,8 +78,11 @@ private:
     Texts m_removed;
     /// List and fields are the same before that index.
     std::size_t m_firstDifference = 0;
-    /// For the extension's thread.
+    // The rest belongs to the extension's thread.
     bool m_isShowing = false;
+    /// The number of fields after the change that show() is making. With any other number, an observer or a connection
+    /// has added or removed fields.
+    std::size_t m_expectedFieldCount = 0;
     Fields m_fields;
 };
 

@@ -13,8 +13,8 @@ namespace QvSim {
 ExtensionTexts::ExtensionTexts(Qv::QvID const& id, QvData::Container* parent)
     : m_fields(id, parent)
 {
-    // As for a connection: every change reaches the root, and with it onFieldChanged(), whether somebody observes or
-    // not.
+    // With this flag every change of the fields reaches the root, which calls onFieldChanged(), also where no observer
+    // is registered.
     m_fields._setParentHasConnections(true);
 }
 
@@ -118,7 +118,7 @@ bool ExtensionTexts::isOutdated() const
 
 void ExtensionTexts::show()
 {
-    // Somebody who hears of a change has changed the list again: the call under way shows that, too.
+    // An observer has changed the list again: the call of show() that is under way shows that, too.
     if (m_isShowing) {
         return;
     }
@@ -153,12 +153,14 @@ bool ExtensionTexts::showNext()
         m_added.clear();
         m_removed.clear();
         lock.unlock();
+        m_expectedFieldCount = index;
         return m_fields.resize(index);
     }
     if (index == m_fields.size()) {
         // The new field is empty: that is the next difference.
         m_removed.emplace();
         lock.unlock();
+        m_expectedFieldCount = index + 1;
         return m_fields.resize(index + 1);
     }
 
@@ -167,6 +169,7 @@ bool ExtensionTexts::showNext()
     if (m_added.extract(text).empty()) {
         // The text has its field further on: those before it go.
         lock.unlock();
+        m_expectedFieldCount = m_fields.size() - 1;
         return m_fields.remove(index);
     }
     ++m_firstDifference;
@@ -180,15 +183,15 @@ void ExtensionTexts::onFieldChanged(QvData::FieldBase const& field)
     std::lock_guard const lock(m_lock);
     std::size_t const index = &field == &m_fields ? m_fields.size() : m_fields.indexOf(field);
     if (index == m_fields.size()) {
-        // What show() does to the array keeps these sums equal.
-        if (!m_isShowing || m_fields.size() + m_added.size() != m_list.size() + m_removed.size()) {
+        bool const isChangedByShow = m_isShowing && m_fields.size() == m_expectedFieldCount;
+        if (!isChangedByShow) {
             adoptFields();
         }
         return;
     }
     std::string const& text = m_fields[index].getValue();
     if (index < m_firstDifference && *m_list[index] == text) {
-        // show() has written it.
+        // The text comes from show().
         return;
     }
     if (index < m_firstDifference && !isOutdated()) {
@@ -198,7 +201,8 @@ void ExtensionTexts::onFieldChanged(QvData::FieldBase const& field)
     }
 }
 
-/// Makes the list what the fields show. Then it gets and loses again what they have not shown yet.
+/// Somebody else than show() has written to the fields. Copies the fields into the list, then repeats the additions and
+/// removals that the fields had not shown yet.
 void ExtensionTexts::adoptFields()
 {
     std::vector<std::string> added;
@@ -217,8 +221,10 @@ void ExtensionTexts::adoptFields()
         m_list.push_back(known ? m_sorted.insert(std::move(known)) : m_sorted.insert(field->getValue()));
     }
     m_firstDifference = m_list.size();
+    m_expectedFieldCount = m_list.size();
 
-    // Whoever takes away the empty field that show() has just made wants no more texts.
+    // An observer has removed the empty field that showNext() had just appended. The new texts are dropped: to append
+    // them again would repeat this for ever.
     if (removed.contains({}) && !m_sorted.contains({})) {
         added.clear();
     }
