@@ -36,7 +36,7 @@ void PlaneT<T>::makeUnitLength()
 template <class T>
 unsigned PlaneT<T>::calculateUpperLowerBBCorners()
 {
-    // Not "at least epsilon": what is not a number counts as positive.
+    // Written with a negation, so that NaN counts as positive.
     auto const isPositive = [](T value) { return !(value < std::numeric_limits<T>::epsilon()); };
     mUpperCorner = (isPositive(mA) ? 1 : 0) | (isPositive(mB) ? 2 : 0) | (isPositive(mC) ? 4 : 0);
     mLowerCorner = 7 - mUpperCorner;
@@ -48,7 +48,8 @@ void PlaneT<T>::transformProvidingInverse(Matrix44T<T> const& matrix)
 {
     set(Matrix44T<T>::multiplyWithVector(matrix, getAsVector4()));
     makeUnitLength();
-    // Before, the normal of a distant plane was too short to tell its sides.
+    // Again, now that the normal is a unit: that of a distant plane may be so short that the first search takes it for
+    // 0.
     calculateUpperLowerBBCorners();
 }
 

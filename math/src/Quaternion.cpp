@@ -112,7 +112,8 @@ void QuaternionT<T>::fromRotation(Vector3T<T> const& from, Vector3T<T> const& to
     start.normalize();
     end.normalize();
     double const cosine = start * end;
-    // The sum of no turn, (1, 0), and twice the turn, (cosine, sine * axis), points at the turn.
+    // The turn is the normalised sum of the identity, (1, 0), and of the turn by twice the angle, (cosine, sine *
+    // axis).
     double w = 1 + cosine;
     Vector3T<double> axis = start.cross(end);
     if (Qv::QV_ARE_EQUAL(cosine, -1.0)) {

@@ -69,7 +69,7 @@ std::vector<Path> listEntries(std::string const& folder, bool directories)
     std::error_code error;
     std::filesystem::directory_iterator entry(folder, error);
     for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
-        std::error_code missing; // The end of a link that leads nowhere.
+        std::error_code missing; // Set for a link that leads nowhere.
         bool const isDirectory = entry->is_directory(missing);
         if (!missing && isDirectory == directories) {
             entries.emplace_back(entry->path().string());
@@ -131,7 +131,7 @@ Directory Directory::parent() const
     auto const [begin, end] = findLastName(m_path);
     std::string const name = m_path.substr(begin, end - begin);
     if (name.empty()) {
-        return *this; // The root has no parent, and no path has none either.
+        return *this; // Neither the root nor an empty path has a parent.
     }
     if (name == "." || name == "..") {
         return Directory(m_path + "..");

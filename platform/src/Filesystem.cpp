@@ -23,7 +23,7 @@ std::vector<File> findMatches(std::string const& folder, std::string const& patt
     for (; !error && entry != Iterator(); entry.increment(error)) {
         // As in a shell, a wildcard leaves hidden files out.
         bool const isMatch = ::fnmatch(pattern.c_str(), entry->path().filename().c_str(), FNM_PERIOD) == 0;
-        std::error_code missing; // The end of a link that leads nowhere.
+        std::error_code missing; // Set for a link that leads nowhere.
         if (isMatch && !entry->is_directory(missing) && !missing) {
             matches.emplace_back(entry->path().string());
         }
@@ -50,7 +50,8 @@ bool close(std::ofstream& stream)
         stream.close();
         return stream.good();
     } catch (std::bad_cast const&) {
-        // Who wrote may have left a buffer without its locale, because that could not be emptied.
+        // `write` may have set another locale. If the buffer could not be emptied for that, it has none now, and
+        // throws.
         return false;
     }
 }
@@ -68,7 +69,7 @@ void copyRights(std::filesystem::path const& from, std::filesystem::path const& 
     }
 }
 
-/// Never a device.
+/// Refuses to replace a device by a file.
 std::error_code overwrite(std::filesystem::path const& to, std::filesystem::path const& from)
 {
     std::error_code error;
@@ -131,7 +132,7 @@ Replacement replace(File const& file, std::function<bool(std::ostream&)> const& 
     stream.open(temporary, std::ios::binary | std::ios::trunc);
     bool const isCreated = stream.is_open();
     if (isCreated) {
-        // Before there is anything to read.
+        // Before anything is written: nobody may read the new file who may not read the old one.
         copyRights(target, temporary);
     }
     bool const isWritten = isCreated && write(stream);

@@ -20,8 +20,8 @@ void callFutex(std::atomic<std::uint32_t>& word, int operation, std::uint32_t va
 
 void Mutex::waitAndLock() noexcept
 {
-    // Whoever has slept cannot know whether others still do. He takes the mutex as awaited, which costs one needless
-    // wake-up at most.
+    // A thread that has slept cannot know whether others still sleep. So it marks the mutex as awaited, which costs one
+    // needless wake-up at most.
     while (m_state.exchange(kAwaited, std::memory_order_acquire) != kFree) {
         callFutex(m_state, FUTEX_WAIT_PRIVATE, kAwaited);
     }
@@ -29,8 +29,8 @@ void Mutex::waitAndLock() noexcept
 
 void Mutex::wakeOne() noexcept
 {
-    // Another thread may have locked, unlocked and destroyed the mutex by now. Its address only names it here: at worst
-    // somebody who sleeps on what lies there now wakes early, which every waiter expects.
+    // Another thread may have locked, unlocked and destroyed the mutex by now. Only its address is used here: at worst
+    // a thread that waits for another mutex at this address wakes early, and goes on waiting.
     callFutex(m_state, FUTEX_WAKE_PRIVATE, 1);
 }
 

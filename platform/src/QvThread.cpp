@@ -23,7 +23,7 @@ void QvThreadSleep(std::uint32_t milliseconds)
 
 void QvThreadMicroSleep(std::uint64_t microseconds)
 {
-    // Whoever counts microseconds wants to wake in time: the system may delay others to wake them together.
+    // By default the system wakes a thread a little late, to wake several together: too late for so short sleeps.
     thread_local bool const isPrecise = ::prctl(PR_SET_TIMERSLACK, 1UL) == 0;
     static_cast<void>(isPrecise);
     constexpr std::uint64_t kLongest = std::numeric_limits<std::int64_t>::max() / 1000;

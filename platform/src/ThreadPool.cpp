@@ -52,7 +52,8 @@ public:
     }
 
 private:
-    /// Of each thread, at least: in the end none waits long for the others.
+    /// How many portions of units a thread takes, about. The smaller the last ones are, the shorter the threads wait
+    /// for each other at the end.
     static constexpr std::size_t kSteps = 32;
 
     std::size_t take() { return m_next.fetch_add(m_step); }
@@ -69,7 +70,7 @@ private:
         }
     }
 
-    /// Gone when all are done: a late thread looks at the count only.
+    /// The caller may destroy the list when all units are done: a thread that comes later reads only m_count.
     std::vector<ThreadPool::WorkUnit*> const& m_units;
     std::size_t const m_count;
     std::size_t const m_step;

@@ -116,7 +116,7 @@ TEST(Filesystem, ReplacesAFileOnlyByAWholeOne)
     EXPECT_EQ(folder.directory().files().size(), 1u) << "nothing is left beside it";
     EXPECT_FALSE(Filesystem::replace(folder.directory().file("missing/list"), write("new", true)));
 
-    // Behind a link, with the rights that it has.
+    // A link stays, and the file behind it keeps its rights.
     std::string const path = file.toNativePath();
     std::filesystem::permissions(path, std::filesystem::perms(0660));
     File const link = folder.directory().file("link");
@@ -130,7 +130,7 @@ TEST(Filesystem, ReplacesAFileOnlyByAWholeOne)
     EXPECT_EQ(read(), "new again");
     EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0660));
 
-    // As a device.
+    // A pipe is no file, and stays.
     File const pipe = folder.directory().file("pipe");
     ASSERT_EQ(::mkfifo(pipe.toNativePath().c_str(), 0600), 0);
     EXPECT_FALSE(Filesystem::replace(pipe, write("new", true)));

@@ -16,7 +16,8 @@
 
 /// Runs a part of a test in a process of its own, from construction on. Its failures are those of the test.
 ///
-/// The test itself must have no threads, so it leaves all that concerns the system to such processes.
+/// The test itself must have no threads, since a new process has only the thread that starts it. So everything that
+/// starts threads runs in such processes.
 class Process
 {
 public:
@@ -76,8 +77,8 @@ private:
     std::atomic<T>* m_value;
 };
 
-/// Has the test that calls it run in a program of its own, in which nothing has run before: true there, and false when
-/// that is over. For tests whose processes share a program with others.
+/// Runs the calling test again in a new process, in which no other test has run. Returns true there, and false here
+/// when that process has ended. For tests that start processes in a program whose other tests leave threads behind.
 inline bool runsAlone()
 {
     constexpr char kMark[] = "TEST_RUNS_ALONE";
@@ -94,7 +95,7 @@ inline bool runsAlone()
     return false;
 }
 
-/// Tells them something that one of them has reached.
+/// Tells all processes that one of them has reached a point of the test.
 class Milestone
 {
 public:
@@ -102,7 +103,7 @@ public:
 
     bool isReached() const { return *m_isReached; }
 
-    /// For the test itself: the processes have frames to run.
+    /// Only for the test itself: the processes have frames to run meanwhile.
     void wait() const
     {
         for (int milliseconds = 0; !isReached(); milliseconds += 10) {

@@ -138,7 +138,7 @@ public:
     /// Column c of the rotation is a[c] * b.
     static QvTransform outerProduct3x3(QvMath::Vector3T<double> const& a, QvMath::Vector3T<double> const& b);
 
-    /// From a (t = 0) to b (t = 1) on the shorter arc; leaves the translation.
+    /// From a (t = 0) to b (t = 1) on the shorter arc; keeps the translation.
     QvTransform& interpolateRotation(QvTransform const& a, QvTransform const& b, double t);
 
     QvTransform& interpolate(QvTransform const& a, QvTransform const& b, double t);

@@ -151,6 +151,7 @@ public:
 
     constexpr void invert_orthogonal() { *this = inverse_orthogonal(); }
 
+    /// The same as inverse_orthogonal(): in spite of the name wrong for a matrix that scales or shears.
     constexpr Matrix44T inverse_affine() const { return inverse_orthogonal(); }
 
     constexpr void invert_affine() { invert_orthogonal(); }

@@ -88,7 +88,8 @@ public:
     /// the transposed inverse of M.
     void transformProvidingInverse(Matrix44T<T> const& matrix);
 
-    /// The same as transformProvidingInverse().
+    /// The same as transformProvidingInverse(): in spite of the name the matrix is the transposed inverse of the
+    /// movement.
     void transform(Matrix44T<T> const& matrix) { transformProvidingInverse(matrix); }
 
 private:

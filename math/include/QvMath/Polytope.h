@@ -48,7 +48,8 @@ public:
     /// The planes, bit i for plane i, that the last volume found inside lies across.
     std::uint32_t getResultMask() const { return mResultMask; }
 
-    /// False when the box is wholly outside of a plane.
+    /// In spite of the name also true for a box that lies only partly inside. False when the box is wholly outside of
+    /// one plane.
     bool contains(BoundingBoxT<double> const& box);
 
     /// Moves the region by a rigid transform.

@@ -213,7 +213,7 @@ public:
     /// Becomes a vector perpendicular to another, of any length.
     Vector3T& setOrthogonal(Vector3T const& v) { return *this = v.getOrthogonal(); }
 
-    /// Makes a vector that is an axis within the tolerance exactly that axis; leaves any other and answers false.
+    /// Makes a vector that is an axis within the tolerance exactly that axis. Keeps any other vector and answers false.
     bool makeCleanBase(T tolerance);
 
     /// Two vectors that span the plane perpendicular to this one, which has the length 1.

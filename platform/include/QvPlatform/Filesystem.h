@@ -40,15 +40,15 @@ struct Replacement
     };
 
     eResult result;
-    /// Of the last two.
+    /// What the system said, for the last two results.
     std::error_code error;
 
     operator bool() const { return result == kDone; }
 };
 
-/// Writes the file anew, beside the old one under the name with ".temp", which then takes its place in one step. Of a
-/// link that is the file to which it leads; owner, group and mode stay as far as the process may set them. When not all
-/// has reached the disk, or the function says so, the old file is as it was. Numbers are written as in the C locale.
+/// Writes a new file beside the old one, under its name with ".temp", and then renames it over the old one. A link
+/// stays: the file to which it leads is replaced. Owner, group and mode stay as far as the process may set them. When
+/// writing fails or `write` answers false, the old file is as it was. Numbers are written as in the C locale.
 Replacement replace(File const& file, std::function<bool(std::ostream&)> const& write);
 
 /// The files whose names match a shell pattern such as "*.qvc", sorted by path; in the folders below too if recursive.

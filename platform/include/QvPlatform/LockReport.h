@@ -4,10 +4,10 @@
 #include <sanitizer/tsan_interface.h>
 #endif
 
-/// What the thread sanitizer hears of a mutex that is not one of the system's. It then reports threads that lock two of
-/// them in opposite orders, also when these threads never wait for each other. Other builds contain nothing of it.
+/// Tells the thread sanitizer of mutexes that are not the system's. It then reports threads that lock two such mutexes
+/// in opposite orders, also when these threads never wait for each other. In other builds these functions do nothing.
 ///
-/// A lock that its owner repeats is not told.
+/// Locks that the owner thread repeats are not reported.
 namespace QvPlatform::LockReport {
 
 #ifdef __SANITIZE_THREAD__
@@ -31,7 +31,7 @@ inline void afterUnlock(void* mutex) noexcept
     __tsan_mutex_post_unlock(mutex, 0);
 }
 
-/// The next mutex at this address is another one.
+/// A later mutex at the same address is a different one.
 inline void atEnd(void* mutex) noexcept
 {
     __tsan_mutex_destroy(mutex, 0);

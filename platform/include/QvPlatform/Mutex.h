@@ -28,7 +28,7 @@ public:
     void lock() noexcept
     {
         void const* const self = __builtin_thread_pointer();
-        // Nobody but this thread ever enters or removes its own mark.
+        // Only this thread ever writes its own mark here: a relaxed read is enough.
         if (m_owner.load(std::memory_order_relaxed) == self) {
             ++m_repeats;
             return;
@@ -62,7 +62,7 @@ private:
     {
         kFree,
         kLocked,
-        /// Locked, and somebody may be asleep until it is free.
+        /// Locked, and other threads may be sleeping until it is free.
         kAwaited
     };
 

@@ -8,6 +8,7 @@
 ///         QvSim::QvExtensionFactory::_registerType(...);
 ///     }
 ///
-/// It does nothing else. To make an extension there, or to wait for another thread, can hang for ever: a type that
-/// another thread is making may be waiting for this very plug-in. An exception that leaves it makes the load fail.
+/// It does nothing else. A function that makes an extension, or waits for another thread, can hang for ever: that
+/// thread may be making a type that waits for this very plug-in. An exception that leaves the function makes the load
+/// fail.
 #define QV_PLUGIN_INITIALIZE() extern "C" __attribute__((visibility("default"))) void QvPluginInitialize()

@@ -20,7 +20,7 @@ class QvPluginManager
 public:
     static QvPluginManager& instance();
 
-    /// True while the plug-in's own registration runs, too: who needs its types calls load(), which waits for them.
+    /// True also while the plug-in still registers its types. To use these, call load(), which waits for them.
     bool isLoaded(std::string const& name) const noexcept;
 
     /// True when the plug-in is loaded, now or before. Otherwise the reason is logged, never as an error, and nothing
@@ -55,7 +55,7 @@ private:
     State getState(std::string const& name) const;
     void setState(std::string const& name, State state);
 
-    /// Held while a plug-in is loaded and registers its types. Taken before the other one.
+    /// Held while a plug-in is loaded and registers its types. Locked before m_mutex.
     QvPlatform::Mutex m_loadingMutex;
     /// Guards the tables.
     mutable QvPlatform::Mutex m_mutex;

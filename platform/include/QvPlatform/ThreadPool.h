@@ -5,7 +5,7 @@
 
 namespace QvPlatform {
 
-/// Threads that work through lists of units beside the thread that brings them. Any thread may call, a unit's too.
+/// Threads that help the caller of execute() with its list of units. Any thread may call, also from within a unit.
 class ThreadPool
 {
 public:

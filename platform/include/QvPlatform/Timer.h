@@ -21,8 +21,8 @@ private:
     std::int64_t m_nanoseconds;
 };
 
-/// How late a sleeping thread may wake up, in seconds: who needs a moment exactly sleeps until so long before it and
-/// watches the clock for the rest.
+/// How late a sleeping thread may wake up, in seconds. To meet a moment exactly, sleep until this long before it and
+/// watch the clock for the rest.
 double getTimerResolution();
 
 /// A stopwatch: stopped and at zero when new. A plain value that belongs to one thread.

@@ -24,7 +24,8 @@ public:
     void remove(std::string const& name);
 
 private:
-    /// The numbers that a name got. Those below the next one are taken, or freed and perhaps taken again since.
+    /// The numbers given to one name: `next` is the next new one, `freed` were given back. The name with such a number
+    /// may be in use all the same, when it was added with the number.
     struct Numbers
     {
         std::size_t next = 1;
