@@ -10,11 +10,11 @@
 
 namespace QvSim {
 
-/// Reads the bytes of others, from processes and files, and never past their end: a length in them is a stranger's word
-/// and gets memory only for bytes that are there. Once a read finds too few bytes, it and all that follow fail.
+/// Reads bytes that come from files and other processes, and never past their end. Whatever length the bytes claim, it
+/// takes memory only for those that are there. Once a read finds too few bytes, it and all that follow fail.
 ///
-/// The bytes lie in memory, which has to stay as it is meanwhile, or come from a stream. A stream belongs to the reader
-/// as long as it lives; afterwards it stands behind what was read, and its state tells of a failure.
+/// The bytes lie in memory, which must not change meanwhile, or come from a stream. Nobody else may use the stream
+/// while the reader lives; afterwards it stands behind what was read, and its state tells of a failure.
 class ByteReader
 {
 public:
@@ -74,10 +74,10 @@ public:
         }
     }
 
-    /// The next bytes as they lie in memory: there, all that follow; of a stream, those that it has at hand.
+    /// The next bytes in place: in memory all that follow, of a stream those in its buffer.
     std::string_view getBlock() const { return {m_next, blockSize()}; }
 
-    /// The bytes that follow; of a stream that cannot tell, those that it has at hand.
+    /// How many bytes follow. A stream that cannot tell its end counts only those in its buffer.
     std::uint64_t countRemaining();
 
 private:

@@ -7,8 +7,8 @@
 
 namespace QvSim {
 
-/// Writes plain values into a stream as they stand in memory, without a call for each. The stream belongs to the writer
-/// as long as it lives; afterwards it stands behind what was written, and its state tells of a failure.
+/// Writes plain values into a stream as they stand in memory, without a call for each. Nobody else may use the stream
+/// while the writer lives; afterwards it stands behind what was written, and its state tells of a failure.
 class ByteWriter
 {
 public:

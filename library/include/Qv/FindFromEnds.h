@@ -4,8 +4,8 @@
 
 namespace Qv {
 
-/// Looks for a value from both ends of a range at once: things go in the order of their coming, or in the opposite one.
-/// Answers the end of the range when the value is not there.
+/// Looks for a value from both ends of a range at once: entries mostly go in the order in which they came, or in the
+/// opposite one. Answers the end of the range when the value is not there.
 template <std::bidirectional_iterator Iterator, class Value>
 Iterator findFromEnds(Iterator first, Iterator const last, Value const& value)
 {

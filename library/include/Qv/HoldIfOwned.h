@@ -4,8 +4,8 @@
 
 namespace Qv {
 
-/// Keeps an object alive while it calls hooks, which may drop its last reference. An object that nobody owns, or that
-/// is dying already, is left as it is: a first owner would take it along.
+/// Keeps an object alive while it calls hooks, which may drop its last reference. Null for an object that has no owner,
+/// or is dying already: as its first owner, the result would delete it.
 template <class T>
 QvSmartPtr<T> holdIfOwned(T* object)
 {

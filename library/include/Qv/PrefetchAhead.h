@@ -15,8 +15,8 @@ inline void prefetch(void const* memory, std::size_t size)
     }
 }
 
-/// For a walk over many objects that have left the cache since they were made: the one that is soon to come is brought
-/// back while those before it are dealt with. The index is that of the object whose turn it is.
+/// For a loop over many objects that the processor's cache no longer holds: fetches one of the next objects while the
+/// present one, whose index this is, is dealt with.
 template <class T>
 void prefetchAhead(std::vector<std::unique_ptr<T>> const& objects, std::size_t index)
 {

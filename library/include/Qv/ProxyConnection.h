@@ -32,7 +32,7 @@ public:
     void disable(bool withdraw) override;
     bool isEnabled() const override;
 
-    /// Gives each live link its inner connection and deletes those that have lost theirs.
+    /// Gives each live link its inner connection and deletes the inner connections whose links have gone.
     virtual void _onProxyChange() = 0;
 
 protected:
@@ -49,7 +49,7 @@ protected:
     /// delete this connection.
     void start();
 
-    /// The work of _onProxyChange. The link's end of an inner connection is its sink or its source.
+    /// Does the work of _onProxyChange(). The linked fields are the sinks of the inner connections, or their sources.
     void rebind(bool linksAreSinks);
 
     QvData::Proxy* m_proxy;
@@ -66,8 +66,8 @@ private:
     void bindLinks(bool linksAreSinks);
 
     QvData::DelegateConnection m_proxyObserver;
-    /// Whoever walks the list shares it meanwhile: observers of the sinks may change the links or delete this
-    /// connection.
+    /// A loop over this list shares it meanwhile, and changes go to a copy: observers of the sinks may change the links
+    /// or delete this connection.
     std::shared_ptr<Connections> m_connections = std::make_shared<Connections>();
     bool m_isRebinding = false;
     bool m_changedWhileRebinding = false;

@@ -250,11 +250,11 @@ private:
         }
     }
 
-    /// A class that knows itself to live on when its bytes are moved says so with a member of this name.
+    /// A class says with a member of this name that its objects may be moved as plain bytes.
     static constexpr bool kMovesAsMemory = requires { requires T::kIsRelocatable; };
     static constexpr bool kMovesSafely = std::is_nothrow_move_constructible_v<T>;
 
-    /// Elements whose move cannot fail are moved, so that they keep what a copy leaves behind (callbacks, counts).
+    /// Elements whose move cannot fail are moved, so that they keep what a copy does not get (callbacks, counts).
     static T* relocate(T* first, T* last, T* destination)
     {
         if constexpr (kMovesSafely || !std::is_copy_constructible_v<T>) {
@@ -293,8 +293,8 @@ private:
 
     unsigned long freePlaces() const { return static_cast<unsigned long>(m_capacityEnd - m_end); }
 
-    /// Moves the elements from the position on up by count places, at most as many as there are elements. Those left
-    /// behind are there to be assigned to.
+    /// Moves the elements from the position on up by `count` places, at most by as many as there are elements from
+    /// there on. The places in the gap still hold elements: assign to them.
     void openGap(T* position, unsigned long count)
     {
         T* const oldEnd = m_end;
@@ -309,7 +309,7 @@ private:
 
     void truncate(T* newEnd) noexcept
     {
-        // What an element owns may reach this array when it goes: the array is whole by then.
+        // The array is whole before the elements are destroyed: what they own may use it.
         T* const oldEnd = std::exchange(m_end, newEnd);
         QvArrayDestroy(newEnd, oldEnd);
     }
@@ -414,7 +414,8 @@ T* QvArray<T>::insert(T* position, T&& value)
         position = m_begin + index;
     }
     openGap(position, 1);
-    // Types that exchange their contents when they are moved hand out what stood here.
+    // Brings the old element back first. A type whose move assignment exchanges the contents (QvSmartPtr) then hands
+    // this element to the caller in `value`.
     *position = position[1];
     *position = std::move(value);
     return position;

@@ -46,7 +46,7 @@ public:
     /// An unnamed object is first given the name "default_<class name>_<instance number>".
     std::string const& getName() const;
 
-    /// False until somebody names the object or asks for its name.
+    /// False until the object is named or asked for its name.
     bool hasName() const { return !m_name.empty(); }
 
     /// Restricted characters become underscores; null gives the empty name.

@@ -88,8 +88,8 @@ private:
 
     std::string m_comment;
     Qv::QvArray<std::string> m_headers;
-    /// As long as their last cell needs: the cells behind it hold the default value. One long line of a file would make
-    /// every other row as long.
+    /// Each row ends with the last cell that was set; the cells behind it have the default value. With rows of one
+    /// length, a single long line of a file would make all others as long.
     Qv::QvArray<Row> m_rows;
     T m_default;
     int m_precision = 0;

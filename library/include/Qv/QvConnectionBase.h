@@ -26,8 +26,8 @@ class QvConnectionFunctor;
 /// Lets the value of one field, the source, flow into another, the sink. While a connection is registered with the
 /// extension sorter, every change of the source moves its value, on the thread that makes the change.
 ///
-/// Whoever makes a connection owns it, but it is deleted with the first of its fields that goes: hold it by QvPointer.
-/// A derived class makes and deletes the functor and calls _removeFromSorter in its destructor.
+/// The maker of a connection owns it, but it is deleted with the first of its fields that goes: hold it by QvPointer. A
+/// derived class makes and deletes the functor and calls _removeFromSorter in its destructor.
 class QvConnectionBase : public QvBase
 {
 public:
@@ -62,11 +62,11 @@ public:
 
     bool isFeedback() const { return m_feedback; }
 
-    // Whoever hears of these may delete the connection.
+    // Listeners of the sorter and observers of the fields may delete the connection during these calls.
     void _addToSorter();
     void _removeFromSorter();
 
-    // For the sorter. False when somebody who heard of it has deleted the connection.
+    // Only the sorter calls these. False when the connection was deleted meanwhile.
     bool _joinFields();
     bool _leaveFields();
 
@@ -90,15 +90,17 @@ private:
 
     struct WithdrawnEnds;
 
-    /// The sorter deletes the connections of a field that goes; a withdrawn one hears of that itself.
+    /// Set while the connection is out of the sorter. Its fields do not know the connection then and cannot delete it,
+    /// so it watches them and deletes itself when one of them dies.
     std::unique_ptr<WithdrawnEnds> m_withdrawnEnds;
-    // Whether source and sink have it in their lists. They set this, and need not search.
+    // Whether the source and the sink have this connection in their lists. The fields set these flags, and need not
+    // search their lists.
     bool m_isListedBySource = false;
     bool m_isListedBySink = false;
     std::uint64_t m_sorterNumber = 0;
 };
 
-/// Has each connection move its whole value. A transfer may end others of them.
+/// Has each connection move its whole value. A transfer may delete other connections of the list.
 void transferValues(std::vector<QvConnectionBase*> const& connections);
 
 } // namespace Qv

@@ -125,8 +125,8 @@ private:
     static constexpr std::int32_t kNeverOwned = -1;
     static constexpr std::int32_t kReleased = 0;
 
-    /// Runs a change of the observers under the lock, unless the object has started to die: then it answers false.
-    /// Whoever is registered in time is told, since the last release waits for the lock.
+    /// Runs a change of the observers under the lock, unless the object has started to die: then it answers false. An
+    /// observer that is registered in time is told, since the last release waits for the lock.
     template <class Change>
     bool subscribe(Change change)
     {
@@ -159,8 +159,8 @@ private:
         delete std::exchange(m_owner, nullptr);
     }
 
-    /// Nobody can register any more, but a notification may end other registrations or move observers: the list is
-    /// read anew for each. Turned round, it gives its entries up without shifting the others.
+    /// Nobody can register any more, but a notification may end other registrations or move observers: the list is read
+    /// anew for each. It is reversed first, so that entries are taken from its end and no others shift.
     void notifySubscribers()
     {
         std::lock_guard const lock(m_mutex);

@@ -21,8 +21,8 @@ concept PointsToA = std::is_convertible_v<U*, T*>;
 /// Shares the ownership of a counted object (see QvRefCount). One thread at a time uses a pointer; pointers to the same
 /// object may live on different threads.
 ///
-/// The pointer that takes an object out of the hands of `new` is its first owner, and the object goes with it: put a
-/// fresh object into a pointer that stays. A pointer made from an object that is already dying is null.
+/// A new object has no owner. The first QvSmartPtr to it, even a temporary one, deletes it when it ends: put a new
+/// object at once into a pointer that stays. A pointer made from an object that is already dying is null.
 template <class T>
 class QvSmartPtr
 {

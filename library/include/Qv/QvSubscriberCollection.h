@@ -74,8 +74,8 @@ public:
         return false;
     }
 
-    /// Calls the subscribers of the event, then those of all events, each list as it is when its turn comes: whoever is
-    /// removed meanwhile is still called.
+    /// Calls the subscribers of the event, then those of all events, each list as it is when its turn comes. A
+    /// subscriber that is removed meanwhile is still called.
     template <class Object>
     void notify(Event event, Object* object) const
     {

@@ -107,7 +107,8 @@ private:
         }
     }
 
-    /// The pointer to the object is read under the lock of the block, as it may stand in another weak pointer.
+    /// `object` may be a member of another weak pointer, which other threads change: it is read under the lock of the
+    /// block.
     ///
     /// The rest of the class relies on this: a block is held from a successful registration on, and until the pointer
     /// is set to something else. A live block therefore means that m_ptr is set.

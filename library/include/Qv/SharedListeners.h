@@ -12,7 +12,7 @@ namespace Qv {
 /// Listeners that any thread may register and take out. They are called under no lock, in the order of their
 /// registration. Once remove() has returned, no other thread is in a call to the listener: its owner may destroy it.
 ///
-/// Whoever removes a listener holds no lock that a call to it needs. The list outlives the calls.
+/// Hold no lock during remove() that a call to the listener needs. The list outlives the calls.
 template <class Listener>
 class SharedListeners
 {
@@ -28,7 +28,8 @@ public:
         return true;
     }
 
-    /// Waits for the calls that other threads are making to the listener. One on this thread goes on, as the last.
+    /// Waits for the calls that other threads are making to the listener. A call on this thread goes on, as the last
+    /// one.
     void remove(Listener* listener)
     {
         std::unique_lock lock(m_mutex);
@@ -36,7 +37,7 @@ public:
         m_calls.waitForOthers(lock, listener);
     }
 
-    /// Calls the function with the listener. False when that is not registered any more.
+    /// Calls the function with the listener. False, without a call, when the listener is not registered any more.
     template <class Function>
     bool call(Listener* listener, Function const& function)
     {

@@ -170,10 +170,11 @@ void ProxyConnection::rebind(bool linksAreSinks)
 void ProxyConnection::bindLinks(bool linksAreSinks)
 {
     QvPointer<ProxyConnection> const self(this);
-    // Those that find their link are set to null.
+    // The old inner connections. Each one whose link still exists becomes null here; those that remain are deleted at
+    // the end.
     Connections unmatched = *m_connections;
     auto first = unmatched.begin();
-    // A new connection moves a value at once, whose observers may change the links: then it all starts again.
+    // A new connection moves a value at once, whose observers may change the links: then rebind() starts again.
     for (unsigned long i = 0; i < m_proxy->getLinks().size(); ++i) {
         QvData::FieldBase* const linked = m_proxy->getLinks()[i].getField();
         if (!linked) {

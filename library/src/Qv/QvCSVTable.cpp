@@ -314,7 +314,7 @@ void QvCSVTableT<T>::resize(std::size_t columns, std::size_t rows, T defaultValu
         if (columns < row.size()) {
             row.resize(columns);
         } else if (hasNewDefault) {
-            // The cells that it has so far keep the former one.
+            // The cells that the row has so far keep the former default.
             row.resize(std::min(columns, getNumberColumns()), m_default);
         }
     }

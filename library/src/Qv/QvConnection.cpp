@@ -42,7 +42,7 @@ char const* ownerName(FieldBase const& field)
     return owner ? owner->getName().c_str() : "";
 }
 
-/// A transfer that its own flag switches and that rests while the sink's extension is inactive.
+/// Base of transfers that a flag switches on and off, and that rest while the sink's extension is inactive.
 template <class Field>
 class SwitchedFunctor : public QvConnectionFunctor
 {
@@ -62,7 +62,8 @@ public:
 protected:
     bool isSinkInactive() const
     {
-        // Its present one: the sink may have moved with the container around it. One that is dying cannot tell.
+        // Looked up for each transfer: the sink may have moved to another extension. One that is being destroyed must
+        // not be asked whether it is active.
         QvSim::QvExtension const* const owner = m_sink.getOwnerExtension();
         return owner && !owner->_getRefCountData()->isDeleted() && !owner->isActive();
     }
@@ -215,7 +216,8 @@ private:
         if (known && known->getID() == field.getID()) {
             return known;
         }
-        // New names are not reported at all, and new fields late: their first values would be lost.
+        // Search now, and don't wait for a notification of the sink: a rename sends none, and a new field is reported
+        // only after its first value has passed here.
         Container* const home = homeOf(field);
         if (!home || home->getChildren().size() == counterpart.missedAmong) {
             return nullptr;

@@ -188,7 +188,7 @@ bool QvConnectionBase::_joinFields()
         getSource()->_addConnection(this);
     }
     if (scope.goesOn() && !ends.goesOn()) {
-        // A field that did not know the connection yet could not take it along.
+        // One of the fields died before the connection was in its list, so the field could not delete the connection.
         delete this;
     }
     return scope.goesOn();

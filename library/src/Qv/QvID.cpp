@@ -12,11 +12,11 @@
 namespace Qv {
 namespace {
 
-/// The known texts by their numbers. Those who look for one need no lock; those who add one hold the mutex of all ids.
+/// The known texts by their numbers. A search needs no lock; add() needs the mutex of all ids.
 class TextTable
 {
 public:
-    /// The size has to be a power of two. The former table stays: somebody may still look into it.
+    /// The size has to be a power of two. The former table stays: other threads may still search in it.
     TextTable(std::size_t size, TextTable const* former)
         : m_slots(size)
         , m_former(former)
@@ -64,7 +64,7 @@ public:
     }
 
 private:
-    /// In free slots.
+    /// The number of a free slot.
     static constexpr int kNoNumber = 0;
 
     /// Number and text together: with many ids, a search waits for the memory of one slot.
@@ -91,7 +91,7 @@ char const* findText(int value)
     return texts ? texts->find(value) : nullptr;
 }
 
-/// Under the mutex.
+/// Call it under the mutex of all ids.
 void addText(int value, char const* text)
 {
     constexpr std::size_t kFirstSize = 4096;

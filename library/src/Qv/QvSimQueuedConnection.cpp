@@ -32,7 +32,7 @@ struct QueuedConnectionData
 };
 
 /// Keeps the values that are on their way and hands them to their sinks. Lives as long as a queued connection does;
-/// what is still waiting then goes with it.
+/// values that still wait then are deleted with it.
 ///
 /// Events carry tickets, not addresses: other processes could send any number.
 class EventHandler : public QvSim::QvSimEventListener, public QvRefCount
@@ -70,7 +70,7 @@ public:
     void listenEvent(QvSim::QvSimEvent const& event) override
     {
         std::uint64_t ticket;
-        // Anybody may send anything under this id, and that ends no frame.
+        // Other senders may use this id with any data. That is ignored: an exception would end the frame.
         if (event.ID() != QvSimQueuedConnection::kQueuedConnectionEvent || !event.isFromMe() ||
             event.constData().size() != sizeof ticket || !event.getValue(ticket)) {
             return;
@@ -146,7 +146,7 @@ QvSimQueuedConnection::QvSimQueuedConnection(QvData::FieldBase* source, QvData::
         }
         _addToSorter();
     } catch (...) {
-        // No destructor follows the constructor that this leaves.
+        // The destructor does not run when the constructor throws.
         release();
         throw;
     }

@@ -7,8 +7,8 @@
 
 namespace QvSim {
 
-/// The block of memory in which a stream's buffer holds what is to be read, and the one that it writes into: whoever
-/// uses them in place spares the calls. The standard lets only classes of buffers name them, but then for every buffer.
+/// The blocks of memory that a stream's buffer reads from and writes into: using them in place spares a call for each
+/// value. Their positions are protected members of std::streambuf, which a derived class may name, then for any buffer.
 struct StreamBlock : std::streambuf
 {
     static char const* readPosition(std::streambuf const& buffer) { return (buffer.*&StreamBlock::gptr)(); }
