@@ -79,7 +79,8 @@ public:
     /// The descendant whose getPath() is that text, or null.
     FieldBase* findFieldFromPath(std::string const& path);
     FieldBase* getFieldByInternalIdentifier(unsigned int identifier) const;
-    /// The child of that name, or null, looked for at the given index first: like trees keep like orders.
+    /// The child of that name, or null. Looked for at the given index first, where it mostly is in trees of the same
+    /// kind.
     FieldBase* findLike(Qv::QvID const& id, std::size_t index) const;
     /// The wanted id, or a variant of it that no child has.
     Qv::QvID getUniqueFieldId(Qv::QvID const& wanted) const;
@@ -103,17 +104,18 @@ public:
     void serialize(Archive& archive, unsigned int version);
 
 protected:
-    /// Ends the connections of a deletable field and takes it out of the children. Answers false when it has left
-    /// already: whoever hears of the end of its connections may remove it, too.
+    /// Ends the connections of a deletable field and takes it out of the children. Answers false when the field has
+    /// left already: a listener that hears of the end of its connections may remove it.
     bool detach(FieldBase* field, std::size_t index);
 
-    /// For arrays, whose elements are found by their names without an index.
+    /// For arrays: the name of an element is its position, so that it is found without an index.
     void nameChildrenByPosition() { setFlag(kNamesArePositions, true); }
 
-    /// Merges containers; another field takes the value.
+    /// Merges a container into a container; any other field takes the value.
     static void mergeField(FieldBase const& from, FieldBase& to);
 
-    /// Only arrays change it themselves: a container with many children keeps an index of them.
+    /// Only arrays change this list themselves: any other container with many children has an index of them, which
+    /// would go wrong.
     std::vector<FieldBase*> m_children;
 
 private:
@@ -128,7 +130,7 @@ private:
     FieldBase* findChild(Qv::QvID const& id) const;
     const_iterator searchField(Qv::QvID const& id) const;
     void indexNewChild(FieldBase& child);
-    /// Takes it off the list and nothing more.
+    /// Takes the child off the list and does nothing else.
     void dropChild(iterator position);
     void dropChild(FieldBase* child);
     void onChildRenamed(FieldBase& child, Qv::QvID const& formerName);

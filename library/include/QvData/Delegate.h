@@ -108,7 +108,8 @@ Delegate<Arg>::~Delegate()
 {
     NotificationScope::reportEnd(this);
     m_onEmpty = nullptr;
-    // A record outlives the delegate while a call invokes it, also one that was removed: its handle must not come back.
+    // A record that is being called lives longer than the delegate, also one that was removed. Without this its handle
+    // would call remove() of the dead delegate.
     for (auto const& record : m_callbacks) {
         record->m_remove = nullptr;
     }
@@ -139,9 +140,9 @@ void Delegate<Arg>::remove(Record* record)
 {
     Qv::QvSmartPtr<Record> const released(record);
     std::lock_guard lock(m_mutex);
-    // Only the removal that took a registration out may report an empty list: an observer may end itself twice.
+    // Nothing is erased when the observer was removed before: m_onEmpty must not run a second time then.
     if (m_callbacks.eraseOnce(released)) {
-        // A call that runs it now keeps it alive: an inner call must not run it again.
+        // A call that runs the observer now keeps its record alive: without this, an inner call would run it again.
         record->m_connected = false;
         m_dirty = true;
         if (m_callbacks.empty() && m_onEmpty) {
@@ -153,7 +154,7 @@ void Delegate<Arg>::remove(Record* record)
 template <class Arg>
 void Delegate<Arg>::clear()
 {
-    // An observer that dies may end other registrations of this delegate: the list is emptied before any of them goes.
+    // The list is emptied first: the destructor of an observer may end other registrations of this delegate.
     Qv::QvArray<Qv::QvSmartPtr<Record>> released;
     std::lock_guard lock(m_mutex);
     if (m_callbacks.empty()) {

@@ -56,7 +56,7 @@ Field<T>::Field(Field const& other)
     , m_value(Traits::make(*this, other.currentValue()))
     , m_range(other.m_range)
 {
-    // What it points at may be missing at the moment.
+    // The value alone would lose a reference to content that is missing at the moment.
     if constexpr (requires { this->_takeReferenceOf(other); }) {
         if (!other.m_valueFunction) {
             this->_takeReferenceOf(other);

@@ -119,8 +119,9 @@ private:
     T** positionOf(std::size_t index);
     /// False when the element stays the caller's.
     bool takeOver(T& element, std::size_t index);
-    /// Takes the element out, whole, and answers where it was: names and count follow. Null when somebody who heard of
-    /// the end of its connections was faster or destroyed the array.
+    /// Takes the element out, whole; `index` becomes the place where it was. The caller brings names and count up to
+    /// date. Null when a listener that heard of the end of the element's connections has removed it or destroyed the
+    /// array.
     std::unique_ptr<T> release(std::size_t& index);
 
     // Observers hear of each of these. False when one of them destroyed the array.
@@ -129,7 +130,7 @@ private:
     bool _insertEnd();
     /// Makes a child an element.
     bool place(T& element, std::size_t index);
-    /// Deletes the element and nothing more: names and count follow. Answers where it was.
+    /// Deletes the element; `index` becomes the place where it was. The caller brings names and count up to date.
     bool dropElement(std::size_t& index);
     bool removeElement(std::size_t index);
     bool moveElement(std::size_t from, std::size_t to);
@@ -139,8 +140,8 @@ private:
     /// Names the elements from the index on and counts them.
     bool settleFrom(std::size_t index);
 
-    /// For elements that have been read: they replace those in their places and all behind. Null leaves the one that is
-    /// there.
+    /// Puts elements that have been read in the places of the present ones, and removes all behind them. Null keeps the
+    /// present element.
     void replaceElements(std::vector<std::unique_ptr<T>> elements);
 
     Qv::QvArray<T*> m_items;

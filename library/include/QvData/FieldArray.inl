@@ -62,9 +62,10 @@ FieldArray<T>::~FieldArray()
 {
     FieldArrayBase::_clearObservers();
     updateNames();
-    // The elements die in the order of their index. The last child goes without a shift of the others.
+    // Reversed, so that the elements die in the order of their index and each is the last child, whose removal shifts
+    // no others.
     std::reverse(m_children.begin(), m_children.end());
-    // Who hears of their death finds an empty array.
+    // Observers that hear of their end find an empty array.
     auto const elements = std::move(m_items);
     for (T* const element : elements) {
         m_removing = element;
@@ -190,7 +191,7 @@ bool FieldArray<T>::resize(std::size_t count)
     try {
         implementation::reserveFor(m_children, count + 1);
         implementation::reserveFor(m_items, count);
-        // As many steps as there are elements to come or to go: an observer may undo every one.
+        // The steps are counted: an observer may undo each of them, and a loop up to the wanted size would never end.
         std::size_t const oldCount = m_items.size();
         for (std::size_t i = oldCount; i < count && complete; ++i) {
             complete = _insertEnd();
@@ -213,7 +214,7 @@ template <class T>
 T& FieldArray<T>::add()
 {
     std::size_t const index = m_items.size();
-    // An observer may have taken the element away again.
+    // An observer may have removed the element again.
     if (!admitsChange(1) || !resize(index + 1) || m_items.size() <= index) {
         throw std::out_of_range("Trying to exceed FieldArray range");
     }
@@ -231,7 +232,7 @@ T* FieldArray<T>::insert(std::size_t index)
     if (!element) {
         return nullptr;
     }
-    // An observer may have taken it away again.
+    // An observer may have removed the element again.
     return place(*element, index) && index < m_items.size() && m_items[index] == element ? element : nullptr;
 }
 
@@ -278,7 +279,7 @@ bool FieldArray<T>::takeOver(T& element, std::size_t index)
             return false;
         }
     } catch (...) {
-        // A child that has arrived becomes an element all the same.
+        // The element became a child before an observer threw: without this it would stay a child that is no element.
         if (scope.goesOn() && element.getParent() == this) {
             place(element, index);
         }
@@ -294,7 +295,7 @@ template <class T>
 bool FieldArray<T>::place(T& element, std::size_t index)
 {
     NotificationScope const scope(this, &element);
-    // Who heard of the element's arrival may have changed the array already.
+    // An observer that heard of the element's arrival may have changed the array already.
     index = std::min<std::size_t>(index, m_items.size());
     auto const child = std::find(m_children.rbegin(), m_children.rend(), &element);
     if (child == m_children.rend()) {
@@ -368,7 +369,7 @@ std::unique_ptr<T> FieldArray<T>::release(std::size_t& index)
     if (!releaseElement(*element, index)) {
         return nullptr;
     }
-    // Who heard of the end of its connections may have changed the array.
+    // A listener that heard of the end of its connections may have changed the array.
     T** const position = Qv::findFromEnds(m_items.begin(), m_items.end(), element);
     index = static_cast<std::size_t>(position - m_items.begin());
     m_items.erase(position);
@@ -480,7 +481,8 @@ bool FieldArray<T>::moveElement(std::size_t from, std::size_t to)
     T** const last = m_items.begin() + std::max(from, to) + 1;
     std::rotate(first, from < to ? first + 1 : last - 1, last);
 
-    // The others come first, in the order in which they make room. Connected arrays follow when they hear of the count.
+    // Renames the shifted elements first, each to the name that the one before it has given up. updateCount() then
+    // makes connected arrays copy the new order.
     if (renumber(from, to)) {
         updateCount();
     }

@@ -31,8 +31,8 @@ public:
     /// Merges the metadata of one field into that of another, with that of like-named children when recursive.
     static void copyFieldInternals(FieldBase const* from, FieldBase* to, bool recursive);
 
-    /// The next time, the field is stored without what describes it. Costs less than the sub-field
-    /// "MinimalPersistence", which asks the same: snapshots do so for every field that a type declares.
+    /// Has the next save store the field without what describes it. Costs less than the sub-field "MinimalPersistence",
+    /// which asks for the same: snapshots request it for every field that a type declares.
     void requestMinimalPersistence() { m_isMinimal = true; }
 
     /// False when there was no such request.

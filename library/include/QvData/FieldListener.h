@@ -6,8 +6,8 @@ class QvConnectionBase;
 
 namespace QvData {
 
-/// Hears of connections that are attached to a field or detached from it, on the thread that does so. Registered with
-/// FieldBase::registerListener; whoever registers it keeps it alive and unregisters it before it goes.
+/// Hears of connections that are attached to a field or detached from it, on the thread that does so. The code that
+/// registers it with FieldBase::registerListener keeps it alive and unregisters it before it goes.
 class FieldListener
 {
 public:

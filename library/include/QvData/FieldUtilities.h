@@ -13,8 +13,9 @@ namespace FieldUtilities {
 /// arrays have: it can be kept, stored and sent without them.
 std::unique_ptr<Container> cloneAsData(Container const& container);
 
-/// Makes plain arrays of the field arrays below a copied container. Those that code declared stay as they are: a copied
-/// container of a class with its own clone() has such members.
+/// Replaces the field arrays below a copied container by arrays of plain containers, where the elements have a class of
+/// their own. Arrays that code declared stay as they are: a copied container of a class with its own clone() has such
+/// members.
 void _checkAndChangeFieldArrayifNecessary(Container* container);
 
 /// The field is the input, output or parameter container of its extension.

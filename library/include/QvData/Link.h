@@ -53,9 +53,10 @@ public:
 
 private:
     void bindCallbacks();
-    /// The extension, held for as long as it is asked; null also for one that nobody owns yet.
+    /// The extension, kept alive by the result. Null also for an extension that nobody owns yet.
     Qv::QvSmartPtr<QvSim::QvExtension> liveExtension() const;
-    /// For a link whose field may be on its way out.
+    /// For a link whose field may be under destruction: a search now would still find it, so this waits until it has
+    /// left.
     void searchAtNextChange();
     /// The owner may destroy the link: nothing of it is touched after this call.
     void tellOwner();

@@ -11,8 +11,8 @@ namespace QvData {
 /// Keeps a material pointer inside a dynamics material, an extension of a plug-in that every holder makes for itself.
 /// Without the plug-in the holder reads null and ignores the pointers that it is given.
 ///
-/// It keeps the name of a material that is missing here until it is given another one: whoever reads the name later may
-/// have the material.
+/// The holder keeps the name of a material that is missing here until it is given another one: other processes and
+/// later runs, which read the name, may have the material.
 class MaterialHolder
 {
 public:

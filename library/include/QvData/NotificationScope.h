@@ -4,9 +4,10 @@
 
 namespace QvData {
 
-/// Tells code that calls observers whether one of them destroyed an object that the code goes on to use: it asks before
-/// it touches the object again. A scope lives on the stack of that code; the destructors of fields, delegates
-/// and content references report to the scopes of their own thread.
+/// Tells code that calls observers whether one of them has destroyed an object that the code goes on to use: ask
+/// goesOn() before you touch the object again. A scope lives on the stack of that code.
+/// Works only for fields, delegates, content references and connections, whose destructors report to the scopes of
+/// their own thread. Any other object seems to live for ever.
 class NotificationScope
 {
 public:
@@ -33,7 +34,7 @@ public:
 
     bool subjectLives() const { return m_subject != nullptr; }
 
-    /// There is something left to tell, and somebody to tell it: both live.
+    /// Both live.
     bool goesOn() const { return m_owner && m_subject; }
 
     static void reportEnd(void const* object) noexcept

@@ -12,8 +12,8 @@ namespace QvData {
 /// at that moment. One thread at a time uses a reference.
 ///
 /// References compare by the address that they were given, whether the field lives or not, so that they serve as keys.
-/// Whoever inserts one into a set or map has to replace an equal entry whose field is gone: a new field may stand at
-/// the same address.
+/// Before you insert one into a set or map, replace an equal entry whose field is gone: a new field may stand at the
+/// same address.
 template <class T>
 class Reference
 {

@@ -16,8 +16,8 @@
 /// The bodies of Vector<T>, for the one source file that instantiates the vector of a T.
 namespace QvData {
 
-/// Lets the item stand for an element while observers hear of it. One of them may set another element: those that come
-/// after it still hear of the first.
+/// Lets the item stand for an element while observers hear of it. An observer may set another element meanwhile: the
+/// item then goes back to the first one, for the observers that still have to hear of that.
 template <class T>
 class Vector<T>::ItemFocus : NotificationScope
 {
@@ -210,7 +210,7 @@ FieldBase* Vector<T>::clone(Qv::QvID const& id, Container* parent) const
     copy->_cloneFrom(*this);
     copy->m_elements = m_elements;
     copy->_disableTracking();
-    // Whoever hears of it in the parent may destroy it.
+    // An observer of the parent may destroy the copy.
     Vector* const complete = copy.release();
     NotificationScope const scope(complete);
     complete->_notifyChanged(*complete);

@@ -75,7 +75,7 @@ std::optional<Qv::QvID> ChildIndex::makeUnique(Qv::QvID const& name)
         }
     }
     std::string const unique = m_names->add(name.str());
-    // It is in use when a child gets it.
+    // The name is in use only when a child gets it.
     m_names->remove(unique);
     return Qv::QvID(unique);
 }

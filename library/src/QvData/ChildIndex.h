@@ -14,12 +14,12 @@ namespace QvData {
 
 class FieldBase;
 
-/// What a container with many children knows of them, so that it need not search them all: who has a name and who has
-/// an internal identifier. Each part is made when somebody asks for it: many containers are only ever walked.
+/// Finds the children of a large container by name and by internal identifier. Each part is made when it is first
+/// needed: many containers are only ever walked.
 class ChildIndex
 {
 public:
-    /// Fewer are searched as fast.
+    /// With fewer children a plain search is as fast.
     static constexpr std::size_t kManyChildren = 64;
 
     /// The list is the container's own.
@@ -28,13 +28,14 @@ public:
     {
     }
 
-    // The container tells of a child when it is in the list, and before it leaves it.
+    // Call add() when the child is in the list, remove() before it is taken out.
 
     void add(FieldBase& child);
     void remove(FieldBase const& child);
     void rename(FieldBase& child, Qv::QvID const& formerName);
 
-    /// The child of that name, or null. No answer when several have had the name: the first of them is meant.
+    /// Null when no child has the name. No answer when several children have had it: the first of them is meant, and
+    /// the caller has to search the list.
     std::optional<FieldBase*> find(Qv::QvID const& name);
 
     /// The variant of a name in use that a collection of all names would make. No answer when children share a name.
@@ -53,9 +54,9 @@ private:
     /// Null for a name that several children have had.
     std::optional<std::unordered_map<int, FieldBase*>> m_byName;
     bool m_hasSharedNames = false;
-    /// Copies in the order of their sources do not need it: their identifiers are free.
+    /// Copies that arrive in the order of their sources never need it: their identifiers are free.
     std::optional<std::unordered_map<std::uint32_t, FieldBase const*>> m_byIdentifier;
-    /// For names in use.
+    /// Makes variants of names that are in use.
     std::unique_ptr<QvSim::StringUtils::UniqueNamesCollection> m_names;
 };
 

@@ -87,8 +87,8 @@ FieldBase* findBelow(FieldBase& container, char const* path)
     return nullptr;
 }
 
-/// A child that is on its way out. A deletable one is deleted at the end, unless somebody who hears of its leaving has
-/// deleted it or given it a new parent.
+/// A child that is being removed. At the end of the scope a deletable one is deleted, unless an observer of the removal
+/// has deleted it or given it a new parent.
 class Leaver : NotificationScope
 {
 public:
@@ -133,14 +133,15 @@ Container::Container(Qv::QvID const& id, Container* parent, Types::FieldTypeEnum
 
 Container::~Container()
 {
-    // Whoever hears of the children that go may remove this container as well: it is not deleted again.
+    // An observer may remove this container from its parent while the children go. If it were still deletable, the
+    // parent would delete it a second time.
     _setDeletable(false);
     Container::_clearObservers();
     while (!m_children.empty()) {
         Leaver const child(*m_children.back());
         removeDyingField(child.get());
     }
-    // Its connections go while it still knows its role: the owner counts the connected outputs.
+    // Its connections end while the container still knows its role, by which the owner counts connected outputs.
     if (_hasOutgoingConnections()) {
         OwnerExtension::destroyConnections(*this);
     }
@@ -215,7 +216,7 @@ FieldBase* Container::findChild(Qv::QvID const& id) const
 Container::const_iterator Container::searchField(Qv::QvID const& id) const
 {
     if (hasAny(kNamesArePositions)) {
-        // The elements stand behind the count.
+        // + 1: the first child of an array is the field "size".
         std::size_t const position = std::strtoul(id.str(), nullptr, 10) + 1;
         if (position < m_children.size() && m_children[position]->getID() == id) {
             return m_children.begin() + static_cast<std::ptrdiff_t>(position);
@@ -357,7 +358,7 @@ void Container::dropChild(iterator position)
     if (m_index) {
         m_index->remove(child);
     }
-    // An element that leaves keeps the name that it has now.
+    // Called for its effect: the element gets the name that it still lacks, which nothing would give it afterwards.
     child.getID();
     child.m_isElement = false;
     m_children.erase(position);
@@ -487,7 +488,7 @@ Container::iterator Container::moveField(iterator position, Qv::QvID const& id)
 
 bool Container::detach(FieldBase* field, std::size_t index)
 {
-    // What reacted to the step before may have changed the order.
+    // Observers of the step before may have changed the order of the children.
     auto const find = [&] {
         return index < m_children.size() && m_children[index] == field
                    ? m_children.begin() + static_cast<std::ptrdiff_t>(index)
@@ -537,7 +538,7 @@ void Container::_removeField(iterator position)
     if (!detach(field, static_cast<std::size_t>(position - m_children.begin()))) {
         return;
     }
-    // The connections of the fields below it end now, too: whoever hears of that may destroy this container.
+    // The connections of the fields below it end now, too: a listener that hears of that may destroy this container.
     NotificationScope const scope(this);
     if (field->isDeletable()) {
         delete field;
@@ -692,7 +693,8 @@ FieldBase* Container::clone(Qv::QvID const& id, Container* parent) const
     for (FieldBase const* const child : m_children) {
         child->clone(copy.get());
     }
-    // Arrays report each element that they get: nobody is to hear of a copy that is not complete.
+    // Only a complete copy goes into the parent: an array would report each element that it gets to the parent's
+    // observers.
     FieldBase* const complete = copy.release();
     NotificationScope const scope(complete);
     if (parent) {

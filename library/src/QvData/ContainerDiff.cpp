@@ -244,7 +244,8 @@ bool ContainerDiff::apply(Container& target) const
 {
     std::string const prefix = prefixOf(target);
     bool complete = true;
-    // Whoever hears of a change may destroy the target or this diff: then the rest is left out. Not so when he fails.
+    // Stops when an observer destroys the target or this diff. When an observer only throws, the other entries are
+    // applied all the same, and the exception goes on at the end.
     NotificationScope const scope(this, &target);
     Qv::AllSteps steps;
     auto const applyAll = [&](auto const& entries, auto applyEntry) {

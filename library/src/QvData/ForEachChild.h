@@ -8,8 +8,8 @@
 
 namespace QvData {
 
-/// Calls the function with each child and its position. Whoever hears of a change may add and remove children; when the
-/// container or the field that it is changed from or into dies, the rest is left out.
+/// Calls the function with each child and its position. Observers may add and remove children meanwhile. Stops when the
+/// container is destroyed, or its partner: the field that it is copied from or into.
 template <class Call>
 void forEachChild(FieldBase const& container, FieldBase const& partner, Call call)
 {

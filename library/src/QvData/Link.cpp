@@ -135,7 +135,7 @@ void Link::_onFieldInvalid()
     if (!m_waiter) {
         searchAtNextChange();
     }
-    // The field's destructor cannot fail.
+    // This runs in the destructor of the field, which must not throw.
     std::string const path = m_fieldPath;
     try {
         tellOwner();

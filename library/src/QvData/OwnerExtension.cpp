@@ -43,7 +43,7 @@ void traceNegativeCounts(QvSim::QvExtension& extension, FieldBase const& removed
 
 void destroyConnections(FieldBase& field)
 {
-    // Most fields have none and need not wait for those who use the sorter.
+    // Most fields have no connections and need not wait for the lock of the sorter.
     bool const isConnected = !field._getIncomingConnections().empty() || !field._getOutgoingConnections().empty();
     if (isConnected && QvSim::QvExtensionSorter::hasInstance()) {
         QvSim::QvExtensionSorter::instance().destroyConnections(&field);

@@ -11,7 +11,7 @@ class FieldBase;
 
 namespace OwnerExtension {
 
-/// So many outputs of the extension got their first outgoing connection or, below zero, lost the last one.
+/// Call it when so many outputs of the extension got their first outgoing connection or, below zero, lost the last one.
 void countConnectedOutputs(QvSim::QvExtension& extension, int change);
 
 /// The same for observers; the extension's listeners hear of each output.
@@ -25,7 +25,7 @@ char const* nameOf(QvSim::QvExtension const& extension);
 /// Ends every connection that starts or ends at the field.
 void destroyConnections(FieldBase& field);
 
-/// The field has come to this extension or left it, with all that is below it.
+/// Call it when the field has come to an extension or left one, with all that is below it.
 void updateConnections(FieldBase const& field);
 
 } // namespace OwnerExtension

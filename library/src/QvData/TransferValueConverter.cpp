@@ -249,7 +249,7 @@ Numbers numbersOf(FieldBase const& field)
 template <class Number>
 bool fillArray(FieldArray<Field<Number>>& array, Numbers const& numbers, std::size_t count)
 {
-    // Who hears of an element may shrink the array or destroy it.
+    // Observers may shrink the array or destroy it.
     NotificationScope const scope(&array);
     // The range of the array's size may refuse it.
     if (!array.resize(count) && scope.goesOn())

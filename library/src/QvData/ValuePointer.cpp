@@ -15,7 +15,8 @@ ValuePointer<QvSim::QvExtension>::ValuePointer(FieldBase* owner, QvSim::QvExtens
 
 ValuePointer<QvSim::QvExtension>::~ValuePointer() = default;
 
-/// The registry's event may resolve the reference anew, or end it.
+/// The registry's event may make the reference point to another extension or to none. Only then the observers of the
+/// field are called.
 template <class Event>
 void ValuePointer<QvSim::QvExtension>::tellOwnerOfChange(Event event)
 {

@@ -11,7 +11,7 @@ VectorItemBase::VectorItemBase()
 
 VectorItemBase::~VectorItemBase()
 {
-    // The container does not know the item.
+    // The container does not know the item, and has nothing to remove.
     _setParentLink(nullptr);
 }
 
