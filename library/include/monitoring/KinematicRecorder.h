@@ -30,7 +30,7 @@ public:
         double real2 = 0.0;
     };
 
-    /// What the recorder last reported. It gives the numbers their meaning.
+    /// What the recorder plug-in last reported. The plug-in defines what the numbers mean.
     struct Status
     {
         /// Ends with a zero.

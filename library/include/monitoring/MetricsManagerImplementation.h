@@ -54,7 +54,7 @@ public:
     bool addScoringRule(QvObject* object, QvExtension* rule);
     void removeScoringRule(QvObject* object, QvExtension* rule);
 
-    /// Writes into the metric's field when it is recorded.
+    /// Stores the metric's interval and onChanged as metadata of its field. The value of the field stays.
     void updateMetricField(MetricData const& metric);
     /// "Truck.Engine.Outputs.Rpm"
     std::string getUniqueNameForMetric(QvData::FieldBase const* field);

@@ -91,7 +91,8 @@ private:
     EventListener m_noticeListener;
     QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
     std::uint64_t m_expectedApplicationCount = 1;
-    /// How many processes each process knows that was ever heard from.
+    /// For each process that was ever heard from: how many processes it knows itself. All are ready when as many as
+    /// expected know at least that many.
     std::map<QvProcessID, std::uint64_t> m_knownCounts;
     bool m_newApplicationAnnounced = false;
     double m_eventChannelCountdown;
@@ -105,9 +106,9 @@ private:
     std::uint32_t m_lastFrame = 0;
     bool m_firstUpdateDone = false;
     Qv::SharedListeners<Listener> m_listeners;
-    /// Those among the listeners that have not been told yet.
+    /// Listeners that have not been told yet that all applications are ready.
     std::set<Listener*> m_untoldListeners;
-    /// Guards those.
+    /// Guards m_untoldListeners.
     QvPlatform::Mutex m_untoldMutex;
 };
 

@@ -40,7 +40,8 @@ public:
     virtual void enableCollector(std::string const& name, bool enable) = 0;
     virtual std::uint32_t getCurrentUpdateNumber() const = 0;
 
-    /// Takes an extension out of the simulator modules, or back in, on all processes; it stays in the content.
+    /// Takes an extension out of the simulator modules or, with `activate`, back in, on all processes. The extension
+    /// stays in the content.
     virtual void deactivateExtension(QvExtension* extension, bool activate) = 0;
     virtual bool canDeactivateExtension(QvExtension* extension, bool activate) const = 0;
 

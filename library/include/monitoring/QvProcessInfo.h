@@ -75,7 +75,8 @@ public:
 
     bool isCurrentProcess() const;
 
-    /// Takes a record that came from another process: its age counts from now.
+    /// In spite of the name copies everything, the measurements too. Only the time becomes the present one: the clock
+    /// of the other machine may differ.
     void copyProcessInfoOnly(QvProcessInfo const& other);
 
 private:

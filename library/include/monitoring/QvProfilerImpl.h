@@ -70,7 +70,7 @@ public:
     void enableFiltering(bool enable);
     bool isFilteringEnabled() const;
 
-    /// On another thread than the collectors' this waits for the next frame start, as does enableCollector().
+    /// On another thread than the collectors' this takes effect with the next frame start, as does enableCollector().
     void enableProfiling(bool enable);
 
     bool isProfilingEnabled() const { return QvScopedProfilingSection::isFrameMeasured(); }
@@ -146,7 +146,8 @@ private:
     /// Set behind the change that the next frame start has to look at.
     std::atomic<bool> m_dirty{false};
     Qv::SharedListeners<IProfilingDataCollector> m_collectors;
-    /// The one that adds them, and measures the frames. Their fields belong to it. 0 while there are none.
+    /// The thread that adds the collectors and measures the frames: the fields of the collectors belong to it. 0 until
+    /// there is one.
     std::atomic<std::uint64_t> m_collectorsThread{0};
 
     /// Guards everything below.
@@ -155,7 +156,7 @@ private:
     std::optional<bool> m_switchForAll;
     std::map<std::string, bool> m_switches;
     bool m_collecting = false;
-    /// The last one that began.
+    /// The number of the last measurement that began.
     std::uint32_t m_measurement = 0;
     std::uint32_t m_period = 1;
     std::uint32_t m_updateNumber = 0;

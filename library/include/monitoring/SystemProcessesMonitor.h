@@ -15,7 +15,7 @@
 
 namespace QvSim {
 
-/// Keeps the ids of the processes that are alive in the simulator, for whoever asks, on any thread. One of the
+/// Keeps the ids of the processes that are alive in the simulator. Any thread may ask for them. One of the
 /// application's own extensions.
 class SystemProcessesMonitor : public IExtension,
                                public IApplicationInternal,
@@ -36,18 +36,17 @@ public:
     /// Seconds.
     static constexpr double kLongestAbsence = 60;
 
-    /// Nobody needs to wait for the process any more. It has been missing for so many seconds, or has been started
-    /// again meanwhile; one that is busy for less returns. One that ended before it was ever reported is missing since
-    /// somebody first asked for it.
+    /// True when nobody needs to wait for the process any more: it has been missing for so many seconds, or has been
+    /// started again meanwhile. For a process that was never reported the time starts with the first call.
     bool hasLost(Monitoring::QvProcessID const& process, double longestAbsence = kLongestAbsence) const;
 
 private:
     std::vector<Monitoring::QvProcessID> m_processes;
     mutable QvPlatform::Mutex m_mutex;
-    /// Since when these are missing.
+    /// Since when each of these processes is missing.
     mutable std::map<Monitoring::QvProcessID, Timer::Time> m_missing;
-    /// Where each process that was ever alive runs, and as what: whoever comes to the same place later is that process,
-    /// started again. Empty for those that can be there several times.
+    /// The host and the role of each process that was ever alive. A later process with the same ones is that process,
+    /// started again. Empty for a process without a role, of which a host may run several.
     std::map<Monitoring::QvProcessID, std::string> m_places;
 };
 

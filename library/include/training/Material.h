@@ -12,7 +12,8 @@ class QvMaterial;
 namespace QvDynamics {
 
 /// The extension behind a material-pointer field. A dynamics plug-in implements it and registers it under kFactoryKey;
-/// fields make one each and keep their material pointer in it. The order of the operations is fixed.
+/// fields make one each and keep their material pointer in it. Never change the order of the operations: compiled
+/// plug-ins rely on it.
 class Material : public QvSim::IExtension
 {
 public:

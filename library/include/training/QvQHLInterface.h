@@ -21,9 +21,9 @@ class ConnectionHierarchyValidator;
 
 namespace QvSim {
 
-/// The interface that an object shows to the outside: fields of its own that stand for chosen fields of the object's
-/// content. Each is a copy of an inner field, joined to one or more of them by stored connections: an exposed input or
-/// parameter drives its inner fields, an exposed output follows the one that it has.
+/// The high-level interface (QHL) that an object shows to the outside: fields of its own that stand for chosen fields
+/// of the object's content. Each is a copy of an inner field, joined to one or more of them by stored connections: an
+/// exposed input or parameter drives its inner fields, an exposed output follows the one that it has.
 ///
 /// Belongs to the simulation thread. Nothing is logged: refusals are answered with null, false or
 /// QvExtension::kLastIndex, which also stands for the place behind the last one.
@@ -85,13 +85,14 @@ public:
     std::size_t unmapAdditionalField(QvData::FieldBase* exposed, FieldReference const& inner);
     std::size_t unmapAdditionalField(Qv::QvID const& id, FieldReference const& inner);
 
+    // The exposed field of that name and kind, or null.
     QvData::FieldBase* _getQHLField(Qv::QvID const& id, FieldType const& type) const;
     QvData::FieldBase* _getQHLField(Qv::QvID const& id, QvData::FieldBase const* inner) const;
 
     bool _addConnection(QvData::FieldBase* source, QvData::FieldBase* sink);
     void _removeConnections(QvData::FieldBase* field);
     void _refreshConnections();
-    /// Makes those exposed fields anew whose kind or type no longer suits what they expose.
+    /// Makes exposed fields anew whose kind or type no longer suits their inner fields.
     void _validateFields();
     QvData::FieldBase* _remapFieldsFromFieldType(
         QvData::FieldBase* exposed, std::vector<QvData::FieldBase*> const& inners);

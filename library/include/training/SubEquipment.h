@@ -13,8 +13,8 @@ namespace QvContent {
 
 class SubEquipmentType;
 
-/// One of the parts that an equipment can be fitted with. It names the configurations that belong to it; whoever fits
-/// it applies them. Belongs to the simulation thread.
+/// One of the parts that an equipment can be fitted with. It names the configurations that belong to it; the tool that
+/// fits the part applies them. Belongs to the simulation thread.
 class SubEquipment : public QvSim::IExtension
 {
 public:

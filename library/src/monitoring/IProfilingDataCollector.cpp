@@ -19,7 +19,7 @@ IProfilingDataCollector::IProfilingDataCollector(QvExtension* extension)
 
 IProfilingDataCollector::~IProfilingDataCollector()
 {
-    // The profiler outlives every application, and with it the modules that tell it of extensions which leave.
+    // The profiler outlives every application: without one, no module tells the profiler that the extension is gone.
     if (m_addedToProfiler) {
         QvProfilerImpl::instance()._forget(this);
     }

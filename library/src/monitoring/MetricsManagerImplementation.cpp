@@ -217,7 +217,7 @@ void MetricsManagerImplementation::removeScoringRule(QvObject* object, QvExtensi
 
 void MetricsManagerImplementation::pushLater(QvExtension* extension) const
 {
-    // Whoever is removed before its turn is refused by the broadcaster.
+    // The broadcaster refuses an extension that was removed before its turn.
     getApplicationContext().executeLater(
         [broadcaster = *m_broadcaster, held = Qv::QvSmartPtr<QvExtension>(extension)]() mutable {
             broadcaster.pushExtension(held.get());

@@ -180,7 +180,7 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
     m_knownCounts[id] = info.getKnownProcessesCount();
     m_knownCounts[QvProcessID::currentProcessID()] = m_knownCounts.size();
 
-    // A process that was not expected is alive all the same.
+    // A listener that is told of the readiness may throw. The process that sent this notice is recorded all the same.
     Qv::AllSteps steps;
     if (steps.run([&] { _updateApplicationsReadyStatus(); })) {
         announceNewApplication(info);
@@ -209,7 +209,7 @@ void ProcessMonitorModule::announceNewApplication(QvProcessInfo const& peer)
     }
     auto const ownID = static_cast<std::uint32_t>(QvProcessID::currentProcessID().getProcessID());
     Qv::LogDebug("SimulatorMonitor: Process %u sending New Application event\n", ownID);
-    // Nobody heard the first notice: the others have to know who it is that answers them from now on.
+    // The first notice may have reached nobody, and the others have to know this process before it answers them.
     EventManagerInternal::sendEventRemotelyImmediately(kSpontaneousAliveNoticeEvent,
         QvProcessInfo::currentProcess(getApplication(), 0, 0, m_knownCounts.size()).toEventData());
     EventData data;
@@ -236,7 +236,7 @@ void ProcessMonitorModule::_fireEventProcessesAliveChanged() const
     for (auto const& extension : getModuleProxy()->getManagedExtensions()) {
         extensions.emplace_back(extension.get());
     }
-    // One that throws every time must not keep those behind it from ever hearing.
+    // An extension that throws every time must not keep the others from ever being told.
     Qv::AllSteps steps;
     for (auto const& extension : extensions) {
         if (extension) {
@@ -252,6 +252,7 @@ void ProcessMonitorModule::onExtensionAdded(QvExtension* extension)
         _addManagedExtension(extension);
         processMonitor->onProcessesAliveChanged(getProcesses());
     } else if (!m_networkConfiguration) {
+        // The handle stays empty unless the extension is a NetworkConfiguration.
         m_networkConfiguration = extension;
     }
 }
@@ -296,8 +297,8 @@ bool ProcessMonitorModule::areAllApplicationsReady()
 
 void ProcessMonitorModule::_updateApplicationsReadyStatus()
 {
-    // A process that was started again is known by each of its lives, so there may be more than expected. The former
-    // ones stay at the little that they knew.
+    // A process that was started again has a count for its former id as well, so there may be more than expected. The
+    // count of a former id no longer grows.
     auto const expected = static_cast<std::ptrdiff_t>(m_expectedApplicationCount);
     auto const complete = std::count_if(m_knownCounts.begin(), m_knownCounts.end(),
         [&](auto const& known) { return known.second >= m_expectedApplicationCount; });
@@ -316,7 +317,7 @@ void ProcessMonitorModule::_updateApplicationsReadyStatus()
 
 void ProcessMonitorModule::tellListenersOfReadiness()
 {
-    // They are told once: none may miss it because another one throws.
+    // Each listener is told once: none may miss that because another one throws.
     Qv::AllSteps steps;
     m_listeners.forEachRemaining([&](Listener* listener) {
         if (takeUntold(listener)) {

@@ -141,7 +141,7 @@ public:
 
     Qv::QvArray<QvProfilingSection*> finished;
     QvProfilingSection* openSection = nullptr;
-    /// In which the open sections began.
+    /// The measurement in which the open sections began.
     std::uint32_t measurement = 0;
     std::uint64_t currentCategory = 0;
     bool recording = false;
@@ -182,7 +182,7 @@ public:
         if (event.ID() != getEnableCollectorEventID()) {
             return;
         }
-        // Another process may send anything. What it lacks is logged, but must not end the frame of this one.
+        // Another process may send anything: data that is cut short must not end the frame of this one.
         EventData const data(event.constData());
         std::string name;
         bool enable = false;
@@ -275,7 +275,7 @@ Qv::QvSmartPtr<QvProfilerImpl::ProfilingData> QvProfilerImpl::registerThread()
 {
     Qv::QvSmartPtr<ProfilingData>& data = m_threads[Qv::QvThreadGetID()];
     if (data) {
-        // From a thread that has ended and whose id has come again. What it finished is kept.
+        // The data of a thread that has ended and whose id the calling thread has got. Its finished sections stay.
         data->discardOpenSections();
         data->currentCategory = 0;
         data->threadHasEnded = false;
@@ -423,7 +423,7 @@ bool QvProfilerImpl::registerCategory(std::string const& name)
     if (!m_categories.emplace(id, name).second) {
         return false;
     }
-    m_pendingStatuses.emplace(id, m_allCategoriesDefault); // One that was enabled before it was registered stays so.
+    m_pendingStatuses.emplace(id, m_allCategoriesDefault); // Keeps a status that was set before.
     for (auto const& [key, section] : m_sections) {
         if (section->m_categoryId == id) {
             section->m_canRecord = true;

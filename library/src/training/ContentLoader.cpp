@@ -60,8 +60,8 @@ void ContentLoader::loadContent()
     }
     auto const manager = QvSim::QvSimulationFileManagerImpl::getFrom(context);
     std::map<std::string, int> loads;
-    // What is loaded may take the loader along, or change its list. It may also fail: the others are loaded all the
-    // same, and can be unloaded.
+    // Loaded content may remove the loader or change its list. When a file fails, the others are loaded all the same,
+    // and can be unloaded.
     Qv::QvSmartPtr<QvSim::QvExtension> const self(getProxy());
     Qv::AllSteps steps;
     steps.run([this] { m_loadingStatus = eLoadingStatus::kInProgress; });
@@ -86,7 +86,8 @@ void ContentLoader::loadContentLater()
     Qv::LogWarn("Schedule another try for Content Loader");
 }
 
-/// The request has the same id in each life of the master: the others tell by it what they have already.
+/// The request id is made of the loader, a number and the path, so that a restarted master uses the same one. By it the
+/// other processes know what they have loaded already.
 void ContentLoader::loadFile(QvSim::QvSimulationFileManagerImpl& manager, std::string const& path, int number)
 {
     if (!QvPlatform::File(path).exists()) {

@@ -180,7 +180,8 @@ public:
         auto const [entry, isNew] = m_lists.try_emplace(group);
         if (isNew) {
             entry->second = _createAllExerciseListsFromResourceGroup(group, m_root);
-            // The group's name may come from a stranger's file: the list's own one cannot lead out of the folder.
+            // The name of the group comes from a file and might lead out of the folder. The name of an extension
+            // cannot.
             std::string const prefix = QvSim::replaceRestrictedCharacters(group, '_');
             for (auto const& list : entry->second) {
                 save(list, m_resources, prefix + " " + list->getName() + ".qvexercise");
