@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-/// 100,000 small objects behind pointers to their base, as the fields of a file are stored, beside the library's own
-/// binary archives.
+/// 100,000 small objects behind pointers to their base, as the fields of a file are stored, beside Boost's own binary
+/// archives.
 
 namespace {
 

@@ -15,10 +15,10 @@
 #include <string>
 #include <vector>
 
-/// A container with 100,000 fields in every kind of archive, beside the library's own binary archive with plain objects
-/// that hold the same values. The smaller ones show that no step grows faster than the number of fields.
+/// A container with 100,000 fields in every kind of archive, beside Boost's own binary archive with plain objects that
+/// hold the same values. The smaller ones show that no step grows faster than the number of fields.
 
-/// What a file holds of each field, without anything that makes it one.
+/// The data that a file holds of each field, in a plain object.
 class PlainBase
 {
 public:

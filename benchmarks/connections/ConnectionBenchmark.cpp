@@ -23,7 +23,7 @@ struct Ends
     Qv::QvSmartPtr<QvExtension> to{new QvExtension};
 };
 
-/// What a change costs by itself, for comparison.
+/// A change of a field without connections, for comparison.
 void setField(benchmark::State& state)
 {
     Ends const ends;
@@ -47,7 +47,7 @@ void transfer(benchmark::State& state)
     }
 }
 
-/// One of twenty fields of connected containers.
+/// Changes one of the twenty fields of a container that is connected as a whole.
 void transferInContainer(benchmark::State& state)
 {
     Ends const ends;
@@ -111,7 +111,7 @@ void graphTransfer(benchmark::State& state)
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 
-/// Made, put in order and taken down, fields and extensions included.
+/// Extensions and connections that are made, put in order and destroyed, with their fields.
 void graphLife(benchmark::State& state)
 {
     for (auto _ : state) {

@@ -50,7 +50,7 @@ public:
 
     void addSinks() { m_object->add(m_to.get()); }
 
-    /// The object goes with all that is in it.
+    /// Destroys the object with all that is in it.
     void end()
     {
         m_from = nullptr;

@@ -35,7 +35,7 @@ void transformThroughAFrame(benchmark::State& state)
 
 BENCHMARK(transformThroughAFrame);
 
-/// A captured array: every element is found by its name.
+/// An array that goes through a key frame: every element is found by its name.
 void arrayThroughAState(benchmark::State& state)
 {
     FieldArray<Field<double>> source(id, nullptr), target(id, nullptr);

@@ -21,7 +21,7 @@ namespace {
 constexpr std::size_t kFieldsPerExtension = 100;
 using Indexes = std::make_index_sequence<kFieldsPerExtension>;
 
-/// Outputs that feed the inputs of the next one.
+/// An extension whose outputs feed the inputs of the next one.
 class Machine : public IExtension
 {
 public:
@@ -103,7 +103,7 @@ private:
     int m_round = 0;
 };
 
-/// What the others stand beside.
+/// The bytes of a frame copied in memory, for comparison with the frames below.
 void bytesCopied(benchmark::State& state)
 {
     Content master(QvContentSerialization::kMaster, state.range(), 0);

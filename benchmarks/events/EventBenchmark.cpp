@@ -13,7 +13,7 @@ using QvSim::EventManagerImplementation;
 
 namespace {
 
-/// As every simulation has: with a single thread the system's locks and counters cost less.
+/// A second thread, as every simulation has: with a single one the system's locks and counters cost less.
 std::jthread const sOtherThread([](std::stop_token const& stop) {
     std::mutex mutex;
     std::unique_lock lock(mutex);

@@ -39,7 +39,7 @@ void rename(benchmark::State& state)
     }
 }
 
-/// The measure for the next one.
+/// A field without connections, for comparison with setConnectedField().
 void setField(benchmark::State& state)
 {
     Extension const extension(new QvSim::QvExtension);

@@ -90,7 +90,7 @@ void buildOrder(benchmark::State& state)
 
 BENCHMARK(buildOrder)->Arg(1000)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
 
-/// A module sorts what it manages, which may be little beside all that there is.
+/// A module sorts the extensions that it manages, which may be few of all.
 void sortManaged(benchmark::State& state)
 {
     Chain const chain(state.range(0));
@@ -108,7 +108,7 @@ void sortManaged(benchmark::State& state)
 
 BENCHMARK(sortManaged)->Args({10000, 10000})->Args({100000, 100})->Args({100000, 100000});
 
-/// One field feeds many and goes away.
+/// One field feeds many others, and all its connections end.
 void destroyConnections(benchmark::State& state)
 {
     Qv::LogSetLevel(Qv::eLogError);

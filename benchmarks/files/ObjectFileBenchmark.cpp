@@ -54,7 +54,7 @@ Qv::QvSmartPtr<QvObject> makeMachine()
     return machine->toObject();
 }
 
-/// Every machine holds as many others as the width says, until there are enough.
+/// Every machine holds `width` others, until there are `count`.
 Qv::QvSmartPtr<QvObject> makeTree(int count, int width)
 {
     Qv::QvSmartPtr<QvObject> root = makeMachine();
@@ -69,7 +69,7 @@ Qv::QvSmartPtr<QvObject> makeTree(int count, int width)
     return root;
 }
 
-/// As many chains, each of machines that lie inside one another.
+/// Chains of `depth` machines, each inside the one before it, until there are `count`.
 Qv::QvSmartPtr<QvObject> makeChains(int count, int depth)
 {
     Qv::QvSmartPtr<QvObject> root = makeMachine();

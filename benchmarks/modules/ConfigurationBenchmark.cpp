@@ -57,7 +57,7 @@ void evaluate(benchmark::State& state)
 
 BENCHMARK(evaluate)->Arg(10)->Arg(1000);
 
-/// With the two frames that it takes.
+/// With the frames in which the configuration is switched.
 void switchOnAndOff(benchmark::State& state)
 {
     Content const content(state.range(0));

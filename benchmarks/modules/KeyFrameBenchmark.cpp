@@ -12,7 +12,7 @@
 
 namespace {
 
-/// What holds it is content, which the application captures.
+/// Makes its object content, with all that is below it: key frames capture only content.
 struct Plant : QvSim::IObject, QvSim::IContent
 {
     explicit Plant(QvSim::QvObject* proxy)
@@ -58,7 +58,7 @@ void capture(benchmark::State& state)
 
 BENCHMARK(capture)->Args({1000, 100})->Args({10000, 10})->Unit(benchmark::kMillisecond);
 
-/// The first one after the content was loaded.
+/// The first key frame after the content was loaded.
 void captureFirst(benchmark::State& state)
 {
     for (auto _ : state) {

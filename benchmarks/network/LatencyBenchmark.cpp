@@ -70,7 +70,7 @@ void valueReachesASlave(benchmark::State& state)
     {
         Member master(eCommunicationModel::kMaster);
         int value = 0;
-        // They have to find each other first.
+        // The processes have to find each other first.
         for (++value; shown != value; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
             master.flow->setValue(value);
             master.update();

@@ -59,7 +59,7 @@ void addAndRemoveAll(benchmark::State& state)
 
 BENCHMARK(addAndRemoveAll)->Arg(1000)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
 
-/// The first to come are the first to go. A module that manages them closes the gap in its list each time.
+/// Extensions that came first are removed first. A module that manages them closes the gap in its list each time.
 void removeOldestFirst(benchmark::State& state)
 {
     Content const content(state.range(0), state.range(1) != 0);

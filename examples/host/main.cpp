@@ -35,7 +35,7 @@ namespace {
 using QvSim::QvExtension;
 using QvSim::QvObject;
 
-/// What the project ships lies beside the program.
+/// The files of this project lie beside the program.
 std::string pathOf(char const* name)
 {
     return QvPlatform::Directory(QvPlatform::Directory::kProgram).file(name).toNativePath();
@@ -44,13 +44,13 @@ std::string pathOf(char const* name)
 struct Options
 {
     std::string setupFile = pathOf("orbits.qvc");
-    /// The one that comes with the project has distances in thousands of kilometres and periods in seconds: a month
+    /// The file that comes with the project has distances in thousands of kilometres and periods in seconds: a month
     /// passes in ten.
     std::string simulationFile = pathOf("earth.qvobject");
     /// The node of the setup that this process is. None without a network.
     std::string node;
     double duration = 5;
-    /// Says itself what is simulated, and how fast.
+    /// An exercise says itself what is simulated, and how fast.
     std::string exercise;
 };
 
@@ -93,7 +93,7 @@ private:
     double m_second = -1;
 };
 
-/// With a setup that leaves this out the host would run without end, and nothing would move.
+/// With a setup that lacks one of these the host would run without end, and nothing would move.
 void requireTimeToPass(QvSim::ApplicationConfig const& setup, std::string const& path)
 {
     if (setup.m_applicationMode.getValue() != QvSim::eApplicationMode::kSimulating) {
@@ -105,7 +105,7 @@ void requireTimeToPass(QvSim::ApplicationConfig const& setup, std::string const&
     }
 }
 
-/// Plug-ins that are not there do not keep a file from being loaded, but it would not do what it says.
+/// A file loads without the plug-ins that it needs, but the content of these would do nothing.
 void requirePlugins(QvExtension const& content, std::string const& path)
 {
     if (content.hasError(true)) {
@@ -123,7 +123,7 @@ QvSim::ApplicationConfig::Handle loadSetup(std::string const& path)
     return serializer.getApplicationConfig();
 }
 
-/// The library searches them without a word.
+/// The library does not report folders that are missing.
 void reportMissingFolders(QvSim::ApplicationConfig const& setup)
 {
     for (auto const* const folders : {&setup.m_pluginDirectories, &setup.m_resourcesDirectories}) {
@@ -181,8 +181,8 @@ private:
     Status m_status = Status::kUnknown;
 };
 
-/// Slaves load it, too, as soon as they have joined. By its name they know it when they have it already, from a master
-/// that was killed.
+/// Slaves load the file, too, as soon as they have joined. A slave that has it already, from a master that was killed,
+/// knows it by its name.
 void loadSimulation(QvSim::QvSimulationFileManager& manager, std::string const& path)
 {
     // The manager does not say what is wrong with a file.
@@ -245,7 +245,7 @@ void run(Options options)
             end = std::min(end, time);
         }
         if (application->isMaster() && time >= end) {
-            // All hear how that goes before they end, but nobody waits long for a process that hangs.
+            // All processes hear how the unloading goes before they end, but nobody waits long for one that hangs.
             application->clean();
             if (progress.isUnloaded() || time >= end + 1) {
                 application->sendExitApplicationRequest(QvSim::QvApplication::kExitAll);
@@ -257,7 +257,7 @@ void run(Options options)
     pace.print();
 }
 
-/// Nothing when they make no sense.
+/// Empty when the arguments make no sense.
 std::optional<Options> readOptions(std::vector<std::string> const& arguments)
 {
     Options options;

@@ -16,7 +16,7 @@ Body::Body(QvSim::QvObject* proxy)
     , m_period("Period", 1.0, proxy->getParameterContainer())
     , m_place("Place", Matrix::kIdentity, proxy->getOutputContainer())
 {
-    // It ends with its fields.
+    // The connection is deleted with its fields.
     new Qv::QvConnection(&m_place, &getLocalTransformField(), true);
 }
 

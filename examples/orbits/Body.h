@@ -23,7 +23,8 @@ public:
 private:
     QvData::Field<double> m_distance;
     QvData::Field<double> m_period;
-    /// It feeds the transform: what feeds a field goes from the master to the slaves in every frame.
+    /// Connected to the transform. An output that feeds another field goes from the master to the slaves in every
+    /// frame.
     MatrixField m_place;
 };
 

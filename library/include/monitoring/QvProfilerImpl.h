@@ -130,7 +130,7 @@ private:
     QvProfilingSectionInfo* findRegistered(QvProfilingSectionInfo const* info) const;
     bool isAnyCollectorEnabled();
     bool isOnCollectorsThread() const;
-    void makeSwitches();
+    void applySwitches();
     void forgetEndedThreads();
     void activateSettings(bool collecting);
 

@@ -521,7 +521,7 @@ void QvProfilerImpl::enableProfiling(bool enable)
         m_switches.clear();
     }
     if (isOnCollectorsThread()) {
-        makeSwitches();
+        applySwitches();
     }
 }
 
@@ -667,7 +667,7 @@ void QvProfilerImpl::enableCollector(std::string const& name, bool enable, bool 
         m_switches[name] = enable;
     }
     if (isOnCollectorsThread()) {
-        makeSwitches();
+        applySwitches();
     }
     if (!fromRemote) {
         EventData data;
@@ -682,7 +682,7 @@ bool QvProfilerImpl::isOnCollectorsThread() const
     return thread == 0 || thread == Qv::QvThreadGetID();
 }
 
-void QvProfilerImpl::makeSwitches()
+void QvProfilerImpl::applySwitches()
 {
     std::optional<bool> forAll;
     std::map<std::string, bool> switches;
@@ -727,7 +727,7 @@ void QvProfilerImpl::activateSettings(bool collecting)
 void QvProfilerImpl::updateProfilingSettings()
 {
     m_collectorsThread = Qv::QvThreadGetID();
-    makeSwitches();
+    applySwitches();
     bool const isChanged = m_dirty.exchange(false);
     bool const isAnyEnabled = isChanged && isAnyCollectorEnabled();
     std::lock_guard const lock(m_settingsLock);

@@ -7,8 +7,8 @@
 #include <thread>
 #include <utility>
 
-/// Ends something on another thread while the calling thread is told of it, or called by it: the end has to wait until
-/// that is over.
+/// Calls `end` on another thread while the calling thread is inside a call to the object that ends: `end` has to wait
+/// until that call is over.
 class EndDuringCall
 {
 public:
@@ -19,7 +19,7 @@ public:
 
     ~EndDuringCall() { join(); }
 
-    /// To be called in the first call.
+    /// Call it in the first call to that object.
     void operator()()
     {
         if (!m_thread.joinable()) {

@@ -102,7 +102,7 @@ TEST(QvBase, TellsItsSubscribersThatItGoes)
         EXPECT_TRUE(box.isSubscribed(&all));
         EXPECT_FALSE(box.isSubscribed(QvBase::eDestroyed, &all));
         EXPECT_TRUE(box.isSubscribed(QvBase::eDestroyed, &one));
-        // Whoever is removed by another one during the call is still called.
+        // A subscriber that another one removes during the call is still called.
         one.toRemove = &removed;
     }
     EXPECT_EQ(one.calls, "0[box]");
@@ -112,7 +112,7 @@ TEST(QvBase, TellsItsSubscribersThatItGoes)
     EXPECT_EQ(removed.calls, "0[box]");
 }
 
-/// Subscribers that ask for the name of an object that is not there yet, or any more, get the empty one.
+/// Subscribers that ask for the name while the object is made or destroyed get an empty one.
 TEST(QvBase, TellsTheHostOfEveryConstruction)
 {
     Recorder host;

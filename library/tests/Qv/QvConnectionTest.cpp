@@ -31,7 +31,7 @@ namespace {
 
 struct Extension
 {
-    /// Makes it active content of an application, where the new fields of a container are reported.
+    /// Makes the extension active content of an application, where the new fields of a container are reported.
     void join(std::shared_ptr<QvSim::ApplicationContextData> const& application)
     {
         application->m_inApplication = true;

@@ -193,7 +193,7 @@ TEST(ContainerTest, LargeContainersFindWhatSmallOnesDo)
             container[index].setID(container.getUniqueFieldId(anyName()));
             break;
         case 2:
-            // Names meet in the second half only.
+            // Only in the second half of the steps may several children have one name.
             container[index].setID(step < 1500 ? container.getUniqueFieldId(anyName()) : anyName());
             break;
         case 3:

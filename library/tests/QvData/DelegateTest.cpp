@@ -161,7 +161,7 @@ TEST(DelegateConnectionTest, OutlivesItsDelegate)
     EXPECT_EQ(emptied, 0);
 }
 
-/// Its handle must not lead back to the delegate, even when it left the list before.
+/// The handle must not lead back to the delegate, even when the observer was removed before.
 TEST(DelegateConnectionTest, AnObserverMayDestroyItsDelegate)
 {
     for (bool const removedBefore : {false, true}) {

@@ -302,7 +302,7 @@ TEST(FieldArrayConnectionTest, WhoHearsOfTheEndOfAConnectionFindsTheElementWhole
     sink.unregisterListener(&listener);
 }
 
-/// What renames elements, counts them anew and tells of both.
+/// Changes that give elements other names and tell observers of the new names and of the count.
 std::vector<std::function<void(Array&)>> const changes{
     [](Array& array) { array.insert(0); },
     [](Array& array) { array.give(new Field<int>("7", nullptr), 1); },
@@ -332,7 +332,7 @@ TEST_F(FieldArrayTest, WhoHearsOfAChangeCopiesTheNewElements)
     }
 }
 
-/// Elements get their names late while nobody follows them. Somebody who does may join at any time.
+/// Elements get their names late while no observer follows them. An observer may join at any time.
 TEST(FieldArrayNamesTest, TheIndexIsTheNameWheneverSomebodyAsks)
 {
     using Step = void (*)(Array&);

@@ -12,7 +12,7 @@
 #include <string>
 #include <utility>
 
-/// What a change may meet on its way to those who watch a field, and what it costs.
+/// Observers that destroy, move or throw while a change is on its way, and what a change costs.
 
 using QvData::Container;
 using QvData::Field;
@@ -37,7 +37,7 @@ protected:
         m_speed->addObserver(note("second"));
     }
 
-    /// Notes the call, which reads the field, then does what the test asks of that place.
+    /// Notes the call and, when it is the place that the test has chosen, runs the test's action.
     Observer note(std::string const& place)
     {
         return [this, place](FieldBase const& source) {
@@ -189,7 +189,7 @@ TEST_F(FieldNotificationTest, AFieldArrivesAlsoWhenAnObserverOfItsFormerParentFa
 
 TEST_F(FieldNotificationTest, AnAdditionThatIsReportedAtOnceMayBeUndone)
 {
-    /// As the tree of an extension whose application keeps nothing for later.
+    /// Reports additions at once, as an extension does whose application keeps nothing for later.
     struct Root : Container
     {
         Root()

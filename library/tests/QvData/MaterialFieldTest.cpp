@@ -69,7 +69,7 @@ TEST(MissingMaterialTest, ItsNameStaysUntilTheMaterialIsThere)
     EXPECT_STREQ(unknown.getMaterialName(), "");
     EXPECT_STREQ(unknown.getStoredMaterialName(), TestMaterial::kUnknownName);
 
-    // Whoever wants none gets none.
+    // A field that names no material differs from one whose material is missing.
     EXPECT_FALSE(field.isEqual(MaterialField("none", nullptr)));
     field.reset();
     EXPECT_STREQ(field.getStoredMaterialName(), "");

@@ -9,7 +9,7 @@
 class TestMaterial : public QvDynamics::Material
 {
 public:
-    /// The plug-in is there for as long as this lives, and no material longer.
+    /// The plug-in is installed for as long as this lives. Let no material outlive it.
     struct Plugin
     {
         Plugin() { QvSim::registerType<QvSim::QvExtension, TestMaterial>(kFactoryKey); }
@@ -34,7 +34,7 @@ public:
 
     void setMaterialByName(std::string const& name) override { m_name = name == kUnknownName ? "" : name; }
 
-    /// There is a material of every other name.
+    /// Every other name has a material.
     static constexpr char const* kUnknownName = "unknown";
 
 private:

@@ -156,7 +156,7 @@ TEST(TransferValueConverterTest, EveryPairOfNumbers)
     for (Row const& row : rows) {
         for (int i = 0; i < 6; ++i) {
             const std::unique_ptr<FieldBase> sink = makeField(sinks[i]);
-            // From the other end, so that a sink that stays as it is shows.
+            // The sink starts with another value, so that the test sees when nothing is written.
             sink->setValue(std::string_view(row.results[i]) == "0" || std::string_view(row.results[i]) == "false");
             EXPECT_TRUE(sink->copyValue(*row.source));
             EXPECT_EQ(sink->toString(), row.results[i]) << row.source->toString() << " into type " << sinks[i];

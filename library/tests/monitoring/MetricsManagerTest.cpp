@@ -61,7 +61,7 @@ TEST_F(MetricsManagerTest, ListsTheInputsOfTheMetricsExtensions)
     becomeMetrics();
     auto const outside = TestContent::makePump("Outside");
     outside->_setCreationKey(m_engine->getCreationKey());
-    // The count is not to be trusted.
+    // The count is larger than the list that follows.
     report(~std::uint64_t(0), {outside.get(), m_engine.get()});
     auto metrics = manager().getMetrics();
     ASSERT_EQ(metrics.size(), 2u);
@@ -143,7 +143,7 @@ TEST_F(MetricsManagerTest, BringsScoringContentToAllProcesses)
     EXPECT_EQ(score->getExtensionCount(), 0u);
     EXPECT_EQ(sent(), Events{Broadcaster::kPopExtensionEvent});
 
-    // Gone again before anybody was told.
+    // Removed before the other processes were told.
     EXPECT_TRUE(manager().addScoringRule(score.get(), rule.get()));
     manager().removeScoringRule(score.get(), rule.get());
     EXPECT_EQ(sent(), Events{Broadcaster::kPopExtensionEvent});

@@ -301,7 +301,7 @@ TEST_F(ProcessMonitorTest, TellsTheOthersHowItRunsEveryTwoSeconds)
     EXPECT_EQ(notices[0].getRepeatedFramesMeasurements().getTotal(), 8);
 }
 
-/// Its very first notice is lost where processes take a moment to find each other.
+/// The very first notice is lost where processes take a moment to find each other.
 TEST_F(ProcessMonitorTest, TellsTheOthersWhoItIsAsSoonAsItHearsOfThem)
 {
     Network& network = addNetwork();

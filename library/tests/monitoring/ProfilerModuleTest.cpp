@@ -46,7 +46,7 @@ struct ProfilerModuleTest : testing::Test
 
     Profiler& profiler() { return *application->getApplicationContext().getProfiler(); }
 
-    /// What the collector is shown in the second of two frames: changes need one to take effect.
+    /// The sections that the collector gets in the second of two frames: changes take effect only after the first.
     std::set<std::string> measure()
     {
         application->update();

@@ -156,7 +156,7 @@ TEST_F(QvQHLInterfaceTest, keepsTheOrderOfTheInnerFields)
     EXPECT_EQ(shown().unmapAdditionalField(speed, QvQHLInterface::FieldReference(fourth, "Inputs.speed")), 1u);
     EXPECT_EQ(shown().getConnections().size(), 2u);
 
-    // What another field exposes lies in between.
+    // The record of another exposed field lies in between.
     shown().addInput("other", speedOf(first), kLast);
     EXPECT_TRUE(shown().mapAdditionalField("speed", QvQHLInterface::FieldReference(fourth, "Inputs.speed"), kLast));
     EXPECT_TRUE(shown().mapAdditionalField("speed", speedOf(first), kLast));

@@ -34,7 +34,7 @@ public:
 
     auto operator<=>(QvUuid const&) const = default;
 
-    /// Stores the text; defined with the archives of those who store ids.
+    /// Stores the text. Defined in the room archives/ of the library.
     template <class Archive>
     void serialize(Archive& archive, unsigned int version);
 
