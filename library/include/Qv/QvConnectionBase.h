@@ -90,8 +90,8 @@ private:
 
     struct WithdrawnEnds;
 
-    /// Set while the connection is out of the sorter. Its fields do not know the connection then and cannot delete it,
-    /// so it watches them and deletes itself when one of them dies.
+    /// Set while the connection is withdrawn from the sorter. Its fields do not know the connection then and cannot
+    /// delete it, so it watches them and deletes itself when one of them dies.
     std::unique_ptr<WithdrawnEnds> m_withdrawnEnds;
     // Whether the source and the sink have this connection in their lists. The fields set these flags, and need not
     // search their lists.

@@ -107,8 +107,8 @@ private:
         }
     }
 
-    /// `object` may be a member of another weak pointer, which other threads change: it is read under the lock of the
-    /// block.
+    /// `object` may be a member of another weak pointer, which the last release sets to null: it is read under the lock
+    /// of the block.
     ///
     /// The rest of the class relies on this: a block is held from a successful registration on, and until the pointer
     /// is set to something else. A live block therefore means that m_ptr is set.

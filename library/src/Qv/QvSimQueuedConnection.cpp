@@ -70,7 +70,7 @@ public:
     void listenEvent(QvSim::QvSimEvent const& event) override
     {
         std::uint64_t ticket;
-        // Other senders may use this id with any data. That is ignored: an exception would end the frame.
+        // Events of other senders may carry any data under this id. They are ignored: an exception would end the frame.
         if (event.ID() != QvSimQueuedConnection::kQueuedConnectionEvent || !event.isFromMe() ||
             event.constData().size() != sizeof ticket || !event.getValue(ticket)) {
             return;
