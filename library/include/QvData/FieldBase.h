@@ -144,6 +144,13 @@ public:
 
     unsigned int _getInternalIdentifier() const { return m_internalIdentifier; }
 
+    /// The same in all copies of one field, whatever has become of their names and values. 0 in a field that nobody has
+    /// copied, as in one that was read from a file.
+    std::uint32_t _getOrigin() const { return m_origin.load(std::memory_order_relaxed); }
+
+    /// From now on this field counts as a copy of the other one.
+    void _takeOriginOf(FieldBase const& other);
+
     /// The token whose death tells of this field's; see Reference. Null when the field is on its way down.
     RefCheck* _getRefCheck() const
     {
@@ -311,6 +318,8 @@ private:
     Types::DataTypeEnum m_dataType;
     Qv::QvPhysicalDimension::ePhysicalDimension m_physicalDimension = Qv::QvPhysicalDimension::kNone;
     bool m_isElement = false;
+    /// Several threads may copy a field at a time.
+    mutable std::atomic<std::uint32_t> m_origin{0};
     std::string const* m_description;
     Container* m_parent = nullptr;
     mutable std::unique_ptr<FieldInternal> m_internal;

@@ -321,6 +321,8 @@ void Container::_validateInternalIdentifier(FieldBase* field)
         m_nextInternalIdentifier = identifier + 1;
     } else if (identifier == 0 || hasOther()) {
         identifier = m_nextInternalIdentifier++;
+        // A second copy of the same field stands for itself.
+        field->m_origin = 0;
     }
     if (m_index) {
         m_index->setIdentifier(identifier, *field);

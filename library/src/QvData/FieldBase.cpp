@@ -357,6 +357,18 @@ bool FieldBase::_isSelfOrBelow(FieldBase const& field) const
     return false;
 }
 
+void FieldBase::_takeOriginOf(FieldBase const& other)
+{
+    static constinit std::atomic<std::uint32_t> sLast{0};
+    std::uint32_t origin = other._getOrigin();
+    if (origin == 0) {
+        std::uint32_t const next = ++sLast;
+        // Another thread may have given the other field one meanwhile, which stays.
+        origin = other.m_origin.compare_exchange_strong(origin, next, std::memory_order_relaxed) ? next : origin;
+    }
+    m_origin.store(origin, std::memory_order_relaxed);
+}
+
 void FieldBase::setPhysicalDimension(Qv::QvPhysicalDimension::ePhysicalDimension dimension)
 {
     if (m_physicalDimension != dimension && isValid()) {
@@ -368,6 +380,7 @@ void FieldBase::setPhysicalDimension(Qv::QvPhysicalDimension::ePhysicalDimension
 void FieldBase::_cloneFrom(FieldBase const& other)
 {
     _setDeletable(true);
+    _takeOriginOf(other);
     m_physicalDimension = other.m_physicalDimension;
     m_description = other.m_description;
     if (other.m_internal) {

@@ -227,27 +227,71 @@ FieldBase* findLike(Container const& container, std::size_t position, Qv::QvID c
     return field == container.end() ? nullptr : *field;
 }
 
-FieldBase* findCounterpart(Container const& container, std::size_t position, FieldBase const& field)
+bool isSameKind(FieldBase const& left, FieldBase const& right)
 {
-    auto const& children = container.getChildren();
-    if (position < children.size() && children[position]->_getInternalIdentifier() == field._getInternalIdentifier()) {
-        return children[position];
-    }
-    return container.getFieldByInternalIdentifier(field._getInternalIdentifier());
+    auto const* const leftArray = dynamic_cast<QvData::FieldArrayBase const*>(&left);
+    auto const* const rightArray = dynamic_cast<QvData::FieldArrayBase const*>(&right);
+    bool const haveLikeElements =
+        leftArray && rightArray ? leftArray->getItemType() == rightArray->getItemType() : leftArray == rightArray;
+    return left.getType() == right.getType() && haveLikeElements;
 }
 
-/// Removes the fields that the source has lost and renames those that it has renamed.
+/// Finds the children of a container that are copies of the same field as another one.
+class Relatives
+{
+public:
+    explicit Relatives(Container const& container)
+        : m_container(container)
+    {
+    }
+
+    FieldBase const* find(FieldBase const& field)
+    {
+        if (field._getOrigin() == 0) {
+            return nullptr;
+        }
+        if (m_byOrigin.empty()) {
+            for (FieldBase const* const child : m_container.getChildren()) {
+                m_byOrigin.try_emplace(child->_getOrigin(), child);
+            }
+        }
+        auto const entry = m_byOrigin.find(field._getOrigin());
+        return entry == m_byOrigin.end() ? nullptr : entry->second;
+    }
+
+private:
+    Container const& m_container;
+    /// Made for the first search: most fields have kept their names.
+    std::unordered_map<std::uint32_t, FieldBase const*> m_byOrigin;
+};
+
+/// Removes the fields that the source has lost and renames those that it has renamed. A source that was read from a
+/// file since the last synchronisation is known by the names and types of its fields only. What the code declares
+/// stays.
 void alignFields(Container const& source, Container& target)
 {
+    Relatives inSource(source);
+    Relatives inTarget(target);
+    auto const findOriginal = [&](FieldBase const& field, std::size_t position) -> FieldBase const* {
+        FieldBase const* const namesake = findLike(source, position, field.getID());
+        if (namesake && namesake->_getOrigin() == field._getOrigin() && field._getOrigin() != 0) {
+            return namesake;
+        }
+        if (FieldBase const* const renamed = inSource.find(field)) {
+            return renamed;
+        }
+        return namesake && isSameKind(*namesake, field) && !inTarget.find(*namesake) ? namesake : nullptr;
+    };
     for (std::size_t i = 0; i < target.getChildren().size();) {
         FieldBase& field = *target.getChildren()[i];
-        FieldBase const* const counterpart = findCounterpart(source, i, field);
-        if (!counterpart) {
-            target.erase(target.begin() + static_cast<std::ptrdiff_t>(i));
-            continue;
-        }
-        if (counterpart->getID() != field.getID()) {
-            field.setID(counterpart->getID());
+        if (field.isDeletable()) {
+            FieldBase const* const original = findOriginal(field, i);
+            if (!original) {
+                target.erase(target.begin() + static_cast<std::ptrdiff_t>(i));
+                continue;
+            }
+            field._takeOriginOf(*original);
+            field.setID(original->getID());
         }
         ++i;
     }
@@ -344,6 +388,7 @@ void _syncContainer(Container const& source, Container& target, bool keepInstanc
         FieldBase* const to = findLike(target, i, from.getID());
         if (!to) {
             if (FieldBase* const copy = from.clone(&target)) {
+                copy->_takeOriginOf(from);
                 _remapClonedField(clones, *copy, from);
             }
         } else if (from.getType() == QvData::Types::kContainerType && to->getType() == QvData::Types::kContainerType) {

@@ -188,6 +188,60 @@ TEST_F(QvObjectInstances, FollowTheFieldsOfTheirDefinition)
     EXPECT_EQ(find("first")->getInput("pointer").toExtension(), find("second"));
 }
 
+TEST_F(QvObjectInstances, MistakeNoFieldForAnother)
+{
+    using QvData::Types::kDoubleType, QvData::Types::kStringType;
+    using Rows = QvData::FieldArray<QvData::Container>;
+    auto& rows = *new Rows("rows", m_first->getInputContainer());
+    rows._setDeletable(true);
+    rows.resize(2);
+    rows[0].addField("text", kStringType);
+    rows[0].addField("number", kDoubleType);
+    rows[1].addField("number", kDoubleType);
+    rows[1].addField("text", kStringType);
+    m_first->addInput("limit", kDoubleType, QvExtension::kLastIndex)->clone("twin", m_first->getInputContainer());
+    m_instance->sync();
+
+    QvExtension* const copy = find("first");
+    QvData::Reference<QvData::FieldBase> const own(copy->addInput("own", kDoubleType, QvExtension::kLastIndex));
+    QvData::FieldBase const* const twin = &copy->getInput("twin");
+    m_first->addInput("new", kDoubleType, QvExtension::kLastIndex);
+    m_first->getInput("twin").setID("renamed");
+    rows.remove(0);
+    m_instance->sync();
+    EXPECT_FALSE(own);
+    EXPECT_EQ(&copy->getInput("renamed"), twin);
+    EXPECT_EQ(copy->getInput("rows")["0"]["text"].getType(), kStringType);
+}
+
+/// As it is after a definition was edited, saved and loaded again, too: files keep no more of a field than these.
+TEST_F(QvObjectInstances, KnowTheFieldsOfAnotherDefinitionByNameAndType)
+{
+    using Names = std::vector<std::string>;
+    auto const makeCar = [](Names const& names) {
+        auto const car = makeBox("car");
+        for (std::string const& name : names) {
+            auto const type = name == "plate" ? QvData::Types::kStringType : QvData::Types::kDoubleType;
+            car->addInput(name, type, QvExtension::kLastIndex)->setValue<std::string>("80");
+        }
+        QvObject::setInstanceData(car->getInput("fuel"));
+        return car;
+    };
+    for (Names const& names :
+        {Names{"limit", "plate", "fuel"}, Names{"fuel", "limit", "plate"}, Names{"limit", "fuel"}}) {
+        SCOPED_TRACE(testing::PrintToString(names));
+        auto const former = makeCar({"plate", "limit", "fuel"}), next = makeCar(names);
+        auto const car = former->instantiate();
+        car->getInput("fuel").setValue(12.0);
+        // Connections to it stay as well.
+        QvData::FieldBase const* const limit = &car->getInput("limit");
+        car->replaceDefinition(next.get());
+        EXPECT_EQ(&car->getInput("limit"), limit);
+        EXPECT_EQ(car->getInput("fuel").toReal(), 12.0);
+        EXPECT_EQ(car->getInputContainer()->size(), next->getInputContainer()->size());
+    }
+}
+
 TEST_F(QvObjectInstances, KeepTheirOwnData)
 {
     auto& lid = implementationAs<Box>(m_definition.get())->lid;
