@@ -40,6 +40,18 @@ std::unique_ptr<T> cloneAs(T const& prototype, Qv::QvID const& id, Container* pa
     return std::unique_ptr<T>(typed);
 }
 
+template <class F>
+void copyRange(F const& from, F& to)
+{
+    if constexpr (requires { to.clearValidRange(); }) {
+        typename F::ValueType minimum;
+        typename F::ValueType maximum;
+        if (from.getValidRange(minimum, maximum)) {
+            to.setValidRange(minimum, maximum);
+        }
+    }
+}
+
 /// Makes room for all the elements at once; elements that come one by one find room for half as many again.
 template <class List>
 void reserveFor(List& list, std::size_t count)
@@ -542,6 +554,10 @@ FieldBase* FieldArray<T>::clone(Qv::QvID const& id, Container* parent) const
     }
     copy->resize(size());
     copyFieldsTo(copy.get());
+    implementation::copyRange(m_size, copy->m_size);
+    for (std::size_t i = 0; i < size(); ++i) {
+        implementation::copyRange(*m_items[i], *copy->m_items[i]);
+    }
     return finishClone(std::move(copy), parent);
 }
 

@@ -53,6 +53,8 @@ public:
     /// Answers how many links without a field it removed.
     unsigned int removeInvalidLinks();
     void removeAllLinks();
+    /// Puts these links in the place of all others. Each linked field keeps its own value.
+    void _setLinks(Qv::QvArray<Link> links);
 
     bool _validateType(FieldBase const* field) const;
     void _onLinkChanged(Link* link);

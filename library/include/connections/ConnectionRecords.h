@@ -9,6 +9,8 @@
 namespace QvContent {
 
 bool refreshRecords(QvData::FieldArrayBase& records);
+/// For a copy that has the errors of its source: those that came from the source's records make room for its own.
+bool refreshCopiedRecords(QvData::FieldArrayBase& records, QvData::FieldArrayBase const& source);
 /// Before a load: makes the records that are stored. Nothing connects before restoreRecords().
 void awaitRecords(QvData::FieldArrayBase& records, QvData::FieldBase const& stored);
 /// After a load. Records that can never connect leave the array.

@@ -377,6 +377,10 @@ FieldArrayBase* FieldArrayBase::finishClone(std::unique_ptr<FieldArrayBase> copy
         m_children[i]->clone(copy.get());
     }
     _copyFieldInternalsTo(*copy, true);
+    for (std::size_t i = 0; i < std::min(size(), copy->size()); ++i) {
+        copy->at(i).m_physicalDimension = at(i).m_physicalDimension;
+        copy->at(i).m_description = at(i).m_description;
+    }
     checkClone(*copy);
     FieldArrayBase* const array = copy.release();
     NotificationScope const scope(array);

@@ -325,6 +325,19 @@ void Proxy::removeAllLinks()
     _notifyPropertyChangedToParents(*this);
 }
 
+void Proxy::_setLinks(Qv::QvArray<Link> links)
+{
+    _clearLinks();
+    m_links.swap(links);
+    watchLinks();
+    for (Link const& link : m_links) {
+        if (FieldBase const* const field = link.getField()) {
+            takeDataTypeOf(*field);
+        }
+    }
+    _notifyPropertyChangedToParents(*this);
+}
+
 void Proxy::_clearLinks()
 {
     m_nextLink = 0;

@@ -300,11 +300,8 @@ Qv::QvSmartPtr<QvExtension> QvSimulatorModule::_clone(QvContentID const& id, QvO
         QvContentRegistry::registerExtension(clone.get());
     }
 
-    if (owner) {
-        bool const isRefused = owner->hasImplementation() && !owner->getIObject()->isCompatible(clone.get());
-        if (isRefused || !owner->add(clone.get())) {
-            return {};
-        }
+    if (owner && !owner->add(clone.get())) {
+        return {};
     }
     clones[this] = clone;
     if (copyData) {

@@ -63,9 +63,11 @@ void ConnectionContainerExtension::onRemoveFromOwner(QvSim::QvObject*)
     m_validator = nullptr;
 }
 
-void ConnectionContainerExtension::onSynchronized(QvSim::IExtension const&)
+void ConnectionContainerExtension::onSynchronized(QvSim::IExtension const& source)
 {
-    _refreshConnections();
+    if (auto const* const other = dynamic_cast<ConnectionContainerExtension const*>(&source)) {
+        refreshCopiedRecords(m_connections, other->m_connections);
+    }
 }
 
 void ConnectionContainerExtension::_refreshConnections()

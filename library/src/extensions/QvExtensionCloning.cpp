@@ -5,7 +5,6 @@
 #include "extensions/QvExtension.h"
 #include "extensions/QvExtensionFactory.h"
 #include "extensions/QvInputOutputContainer.h"
-#include "objects/IObject.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
 
@@ -60,11 +59,8 @@ Qv::QvSmartPtr<QvExtension> QvExtension::_clone(QvContentID const& id, QvObject*
     if (registerClone) {
         QvContentRegistry::registerExtension(copy.get());
     }
-    if (owner) {
-        bool const isWelcome = !owner->hasImplementation() || owner->getIObject()->isCompatible(copy.get());
-        if (!isWelcome || !owner->add(copy.get())) {
-            return {};
-        }
+    if (owner && !owner->add(copy.get())) {
+        return {};
     }
     clones[this] = copy;
     if (copyData) {

@@ -475,6 +475,8 @@ void ExtensionData::_onCopyData()
         return;
     }
     m_fields->copyFieldsTo(m_extension->getFieldsContainer());
+    // Links to these fields may have been read before them.
+    m_extension->getFieldsContainer()->refreshObservers();
     if (isStoredElsewhere()) {
         markInstanceData(*m_fields, *m_extension->getFieldsContainer());
     }

@@ -7,7 +7,6 @@
 #include "extensions/QvExtensionFactory.h"
 #include "objects/DerivedIDs.h"
 #include "objects/ExtensionTree.h"
-#include "objects/IObject.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
 #include "state/QvSimulationState.h"
@@ -60,11 +59,8 @@ Qv::QvSmartPtr<QvExtension> QvObject::_clone(QvContentID const& id, QvObject* ow
     if (registerClone) {
         QvContentRegistry::registerExtension(copy.get());
     }
-    if (owner) {
-        bool const isAsked = copy->hasImplementation() && owner->hasImplementation();
-        if ((isAsked && !owner->getIObject()->isCompatible(copy.get())) || !owner->add(copy.get())) {
-            return {};
-        }
+    if (owner && !owner->add(copy.get())) {
+        return {};
     }
     clones[this] = copy;
 

@@ -203,8 +203,10 @@ void _collectMisplacedExtensions(QvObject* expectedOwner, QvObject const& defini
 void putInPlace(std::vector<Misplaced> const& misplaced)
 {
     for (auto const& [expectedOwner, extension] : misplaced) {
-        // Asked while it still has an owner: a plug-in that throws must not cost content.
-        bool const isWelcome = expectedOwner->getIObject()->isCompatible(extension.get());
+        // Asked while it still has an owner: a plug-in that throws must not cost content. Without its own plug-in
+        // nobody can tell what the extension is.
+        bool const isWelcome =
+            !extension->hasImplementation() || expectedOwner->getIObject()->isCompatible(extension.get());
         if (QvObject* const owner = extension->getOwner()) {
             owner->remove(extension.get());
         }
@@ -231,9 +233,10 @@ bool isSameKind(FieldBase const& left, FieldBase const& right)
 {
     auto const* const leftArray = dynamic_cast<QvData::FieldArrayBase const*>(&left);
     auto const* const rightArray = dynamic_cast<QvData::FieldArrayBase const*>(&right);
-    bool const haveLikeElements =
-        leftArray && rightArray ? leftArray->getItemType() == rightArray->getItemType() : leftArray == rightArray;
-    return left.getType() == right.getType() && haveLikeElements;
+    if (leftArray && rightArray) {
+        return leftArray->getItemType() == rightArray->getItemType();
+    }
+    return !leftArray && !rightArray && left.getType() == right.getType();
 }
 
 /// Finds the children of a container that are copies of the same field as another one.
@@ -297,26 +300,41 @@ void alignFields(Container const& source, Container& target)
     }
 }
 
-void copyLinks(QvData::Proxy const& source, QvData::Proxy& target, CloneMap const& clones)
+/// The copy of the extension that has the id, which the content registry may ignore at the moment.
+Qv::QvSmartPtr<QvExtension> cloneOf(CloneMap const& clones, QvContentID const& id)
 {
-    target.removeAllLinks();
+    return id.isNull() ? nullptr : cloneOf(clones, QvContentRegistry::getExtension(id));
+}
+
+void copyPointer(ExtensionField const& source, ExtensionField& target, CloneMap const& clones)
+{
+    if (auto const counterpart = cloneOf(clones, source.getContentId())) {
+        target.setValue(counterpart.get());
+    } else {
+        // By id: what it points at may not be loaded.
+        target.copyValue(source);
+    }
+}
+
+/// A link that leads out of the source's tree has no counterpart. A new field keeps its path, others drop it.
+void copyLinks(QvData::Proxy const& source, QvData::Proxy& target, CloneMap const& clones, bool isNew)
+{
+    Qv::QvArray<QvData::Link> links;
     for (QvData::Link const& link : source.getLinks()) {
         FieldBase const* const linked = link.getField();
-        if (!linked || !link.getReference().getExtension()) {
-            continue;
+        std::string const path = linked ? linked->getPath() : link.getFieldPath();
+        auto const counterpart = cloneOf(clones, link.getReference().getContentID());
+        if (counterpart || isNew) {
+            links.push_back(QvData::Link(QvContentReference(counterpart), path));
         }
-        auto const counterpart = cloneOf(clones, linked->getOwnerExtension());
-        if (!counterpart) {
-            continue;
-        }
-        std::string const path = linked->getPath();
-        if (FieldBase* const field = counterpart->findFieldFromPath(path)) {
-            target.addLink(field);
-        } else {
-            // The counterpart may get its fields later in this synchronisation.
-            target.addLink(QvContentReference(counterpart), path);
+        QvExtension const* const outsider = counterpart ? nullptr : link.getReference().getTarget();
+        if (outsider && isNew) {
+            QvExtension const* const owner = source.getOwnerExtension();
+            Qv::LogDebug("QvObject: extension '%s' not found when syncing proxy of '%s'.\n",
+                outsider->getName().c_str(), owner ? owner->getName().c_str() : "");
         }
     }
+    target._setLinks(std::move(links));
 }
 
 void _remapClonedField(CloneMap const& clones, FieldBase& target, FieldBase const& source)
@@ -334,30 +352,13 @@ void _remapClonedField(CloneMap const& clones, FieldBase& target, FieldBase cons
     auto* const targetProxy = dynamic_cast<QvData::Proxy*>(&target);
     auto const* const sourceProxy = dynamic_cast<QvData::Proxy const*>(&source);
     if (targetProxy && sourceProxy) {
-        targetProxy->removeAllLinks();
-        for (QvData::Link const& link : sourceProxy->getLinks()) {
-            QvExtension const* const linked = link.getReference().getTarget();
-            auto const entry = clones.find(linked);
-            if (linked && entry != clones.end()) {
-                targetProxy->addLink(QvContentReference(entry->second.get()), link.getFieldPath());
-                continue;
-            }
-            targetProxy->addLink(QvContentReference(), link.getFieldPath());
-            if (linked) {
-                QvExtension const* const owner = source.getOwnerExtension();
-                Qv::LogDebug("QvObject: extension '%s' not found when syncing proxy of '%s'.\n",
-                    linked->getName().c_str(), owner ? owner->getName().c_str() : "");
-            }
-        }
+        copyLinks(*sourceProxy, *targetProxy, clones, true);
         return;
     }
     auto* const targetPointer = dynamic_cast<ExtensionField*>(&target);
     auto const* const sourcePointer = dynamic_cast<ExtensionField const*>(&source);
     if (targetPointer && sourcePointer) {
-        QvExtension* const value = sourcePointer->getValue();
-        if (auto const counterpart = cloneOf(clones, value); counterpart || !value) {
-            targetPointer->setValue(counterpart.get());
-        }
+        copyPointer(*sourcePointer, *targetPointer, clones);
     }
 }
 
@@ -365,12 +366,10 @@ void copyFieldValue(FieldBase const& source, FieldBase& target, CloneMap const& 
 {
     using QvData::Proxy;
     if (source.getType() == QvData::Types::kProxyType && target.getType() == QvData::Types::kProxyType) {
-        copyLinks(static_cast<Proxy const&>(source), static_cast<Proxy&>(target), clones);
+        copyLinks(static_cast<Proxy const&>(source), static_cast<Proxy&>(target), clones, false);
     } else if (auto const* const sourcePointer = dynamic_cast<ExtensionField const*>(&source)) {
         if (auto* const targetPointer = dynamic_cast<ExtensionField*>(&target)) {
-            QvExtension* const value = QvContentRegistry::getExtension(sourcePointer->getContentId());
-            auto const counterpart = cloneOf(clones, value);
-            targetPointer->setValue(counterpart ? counterpart.get() : value);
+            copyPointer(*sourcePointer, *targetPointer, clones);
         }
     } else {
         target.copyValue(source);
@@ -579,6 +578,11 @@ void QvObject::_syncDataRecursively(QvExtension const* source, QvExtension* targ
 void QvObject::_synchronizeImplementations(QvExtension* target, QvExtension const* source, CloneMap& clones)
 {
     target->_synchronizeImplementation(source->getIExtension());
+    if (!target->hasImplementation() && !source->hasImplementation()) {
+        // What the file of the source holds for the missing plug-in.
+        target->_setInternalData(source->getInternalData());
+        target->_getDynamicFields() = source->getDynamicFields();
+    }
     QvObject const* const from = source->toObject();
     if (!from || !target->toObject()) {
         return;

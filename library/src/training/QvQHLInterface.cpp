@@ -137,9 +137,10 @@ void QvQHLInterface::onLoaded(std::istream&, int)
     }
 }
 
-void QvQHLInterface::onSynchronized(IExtension const&)
+void QvQHLInterface::onSynchronized(IExtension const& source)
 {
-    if (QvContent::refreshRecords(m_connections)) {
+    auto const* const other = dynamic_cast<QvQHLInterface const*>(&source);
+    if (other && QvContent::refreshCopiedRecords(m_connections, other->m_connections)) {
         _validateFields();
     }
 }

@@ -195,10 +195,18 @@ TEST_F(FieldArrayTest, TakesTheValuesOfAnyContainerWithACount)
 TEST_F(FieldArrayTest, ClonesHaveElementsMetadataAndPrototypeOfTheirOwn)
 {
     m_array[1].setMetadata(kMetadataReplicated, true);
+    m_array[1].setDescription("axle");
+    m_array[1].setPhysicalDimension(Qv::QvPhysicalDimension::kMass);
+    m_array[1].setValidRange(1, 5);
+    m_array.getSizeField().setValidRange(1, 4);
     m_array.setPrototype(std::make_unique<Field<int>>("prototype", 4, nullptr));
     auto* const copy = static_cast<Array*>(m_array.clone("copy", &m_parent));
     EXPECT_EQ(values(*copy), "012");
     EXPECT_TRUE((*copy)[1].getMetadataAsBool(kMetadataReplicated));
+    EXPECT_EQ((*copy)[1].getDescription(), "axle");
+    EXPECT_EQ((*copy)[1].getPhysicalDimension(), Qv::QvPhysicalDimension::kMass);
+    EXPECT_FALSE((*copy)[1].isInRange(6));
+    EXPECT_FALSE(copy->getSizeField().isInRange(5));
     copy->add();
     EXPECT_EQ(values(*copy), "0124");
     EXPECT_EQ(m_array.clone(&m_array), nullptr);

@@ -274,6 +274,25 @@ TEST_F(ExtensionDataTest, ReferencesIntoAnInstanceHoldWhenItsDefinitionHasMoved)
     }
 }
 
+TEST_F(ExtensionDataTest, ALinkFindsAFieldThatALaterFolderGets)
+{
+    {
+        auto const scene = make<Tank>("Scene");
+        Qv::QvSmartPtr<QvObject> const panel(new QvObject), folder(new QvObject);
+        scene->toObject()->add(panel.get());
+        scene->toObject()->add(folder.get());
+        auto* const level = folder->addInput("level", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+        auto* const proxy = panel->addInput("levels", QvData::Types::kProxyType, QvExtension::kLastIndex);
+        ASSERT_TRUE(static_cast<QvData::Proxy*>(proxy)->addLink(level));
+        ASSERT_TRUE(save(scene, path("scene")));
+    }
+    auto const scene = load(path("scene"));
+    ASSERT_TRUE(scene);
+    auto const& links = static_cast<QvData::Proxy const&>(child(scene.get(), 0)->getInput("levels")).getLinks();
+    ASSERT_EQ(links.size(), 1u);
+    EXPECT_EQ(links[0].getField(), &child(scene.get(), 1)->getInput("level"));
+}
+
 TEST_F(ExtensionDataTest, WhatSomebodyKeptOfAnObjectLeavesItsIdsToThatOfTheScene)
 {
     ASSERT_TRUE(save(makeTank("Tank"), path("tank")));

@@ -307,6 +307,18 @@ TEST_F(QvObjectInstances, MixNoEndsWhenTheirConnectionsMoveUp)
     m_instance->sync();
     EXPECT_EQ(pumpOf(find("second")).speed.getValue(), 1);
     EXPECT_EQ(pumpOf(find("first")).speed.getValue(), 2);
+
+    // Errors name their records, whose numbers are others in a copy.
+    m_definition->remove(m_second);
+    ASSERT_EQ(extension->getErrorCount(), 1u);
+    Qv::QvSmartPtr<QvExtension> const clone = m_definition->clone();
+    m_instance->sync();
+    for (QvObject* const copy : {clone->toObject(), m_instance.get()}) {
+        QvExtension* const copied = copy->findExtensionByName(extension->getName(), false);
+        EXPECT_EQ(copied->getErrorCount(), 1u);
+        implementationAs<Connections>(copied)->destroy(0);
+        EXPECT_EQ(copied->getErrorCount(), 0u);
+    }
 }
 
 TEST_F(QvObjectInstances, AreNotLostWhenASynchronisationFails)
@@ -451,6 +463,87 @@ TEST_F(QvObjectInstances, LinkTheirOwnFields)
                 log.messages()[0].text, "QvObject: extension 'outsider' not found when syncing proxy of 'second'.\n");
         }
     }
+}
+
+/// Copies of a box with two pumps, one of which is ignored, and a panel behind them that links and names both.
+TEST_F(QvObjectInstances, AndClonesLeadToTheirOwnPartsAndToWhatIsNotLoaded)
+{
+    using Pointer = QvData::Field<QvExtension*>;
+    QvContentID const missing = QvContentID::createUnique();
+    auto const panel = makePump("panel");
+    m_definition->add(panel);
+    auto& sizes =
+        dynamic_cast<QvData::Proxy&>(*panel->addParameter("sizes", QvData::Types::kProxyType, QvExtension::kLastIndex));
+    auto& added =
+        dynamic_cast<Pointer&>(*panel->addInput("added", QvData::Types::kExtensionType, QvExtension::kLastIndex));
+    auto& absent =
+        dynamic_cast<Pointer&>(*panel->addInput("absent", QvData::Types::kExtensionType, QvExtension::kLastIndex));
+    sizes.addLink(&pumpOf(m_first.get()).size);
+    sizes.addLink(&pumpOf(m_second.get()).size);
+    pumpOf(m_first.get()).size = 3.0;
+    pumpOf(m_second.get()).size = 7.0;
+    added = m_second.get();
+    absent._takeReference(QvContentReference(missing));
+    pumpOf(panel.get()).target._takeReference(QvContentReference(missing));
+
+    QvContentRegistry::ignoreExtension(m_second.get());
+    Qv::QvSmartPtr<QvExtension> const clone = m_definition->clone();
+    m_instance->sync();
+    m_instance->sync();
+    QvContentRegistry::unignoreExtension(m_second.get());
+    for (QvObject* const copy : {clone->toObject(), m_instance.get()}) {
+        SCOPED_TRACE(copy == m_instance.get() ? "instance" : "clone");
+        QvExtension* const copiedPanel = copy->findExtensionByName("panel", false);
+        QvExtension* const second = copy->findExtensionByName("second", false);
+        auto const& links = dynamic_cast<QvData::Proxy&>(copiedPanel->getParameter("sizes")).getLinks();
+        ASSERT_EQ(links.size(), 2u);
+        EXPECT_EQ(links[1].getField(), &pumpOf(second).size);
+        EXPECT_EQ(pumpOf(copy->findExtensionByName("first", true)).size.getValue(), 3.0);
+        EXPECT_EQ(pumpOf(second).size.getValue(), 7.0);
+        EXPECT_EQ(copiedPanel->getInput("added").toExtension(), second);
+        EXPECT_EQ(dynamic_cast<Pointer&>(copiedPanel->getInput("absent")).getContentId(), missing);
+        EXPECT_EQ(pumpOf(copiedPanel).target.getContentId(), missing);
+    }
+}
+
+/// Takes pumps only.
+struct PumpRack : IObject
+{
+    static inline QvFactoryKey const kKey{QvUuid("0a4c62a1-0d4b-4e54-8f3c-5b3a1e1f7a06"), "Test", "PumpRack", ""};
+
+    explicit PumpRack(QvObject* proxy)
+        : IObject(proxy, 1)
+    {
+    }
+
+    bool isCompatible(QvExtension* extension) const override { return implementationAs<Pump>(extension); }
+};
+
+TEST_F(QvObjectInstances, AndClonesKeepWhatBelongsToAMissingPlugin)
+{
+    registerType<QvObject, PumpRack>(PumpRack::kKey);
+    Qv::QvSmartPtr<QvExtension> const made = QvExtensionFactory::create(PumpRack::kKey);
+    QvObject& rack = *made->toObject();
+    Qv::QvSmartPtr<QvExtension> const gauge(new QvExtension);
+    gauge->setName("gauge");
+    gauge->_setInternalData("serial");
+    gauge->_getDynamicFields().push_back({".Inputs", "level"});
+    ASSERT_TRUE(rack.add(gauge.get()));
+    Qv::QvSmartPtr<QvObject> const folder(new QvObject);
+    ASSERT_TRUE(rack.add(folder.get()));
+
+    Qv::QvSmartPtr<QvExtension> const clone = rack.clone();
+    auto const instance = rack.instantiate();
+    for (QvObject* const copy : {clone->toObject(), instance.get()}) {
+        ASSERT_EQ(copy->getExtensionCount(), 2u);
+        EXPECT_EQ(copy->getExtension(0)->getInternalData(), "serial");
+        EXPECT_EQ(copy->getExtension(0)->getDynamicFields().size(), 1u);
+    }
+    Qv::QvSmartPtr<QvExtension> const moved(instance->getExtension(0));
+    instance->remove(moved);
+    instance->getExtension(0)->toObject()->add(moved);
+    instance->sync();
+    EXPECT_EQ(moved->getOwner(), instance.get());
 }
 
 TEST_F(QvObjectInstances, LinkFieldsThatTheirChildrenGetWithTheirValues)
