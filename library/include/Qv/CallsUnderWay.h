@@ -1,5 +1,8 @@
 #pragma once
 
+#include "Qv/ThreadWait.h"
+#include "Qv/YieldingLock.h"
+
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
@@ -12,8 +15,9 @@ namespace Qv {
 /// be calling waits here until they are done; calls on his own thread go on.
 ///
 /// The user's mutex guards this together with the list of the things that may be called. Whoever waits holds no other
-/// lock that such a call needs. From inside a call he may take away what another thread is calling, which does the same
-/// to him: the second of them goes on, so that neither waits for ever.
+/// lock that such a call needs, except a YieldingLock. From inside a call he may take away what another thread is
+/// calling, which does the same to him, here or in another list: the second of them goes on, so that neither waits for
+/// ever. The first one sleeps until then, as if it had made the call of the second one itself.
 template <class Thing>
 class CallsUnderWay
 {
@@ -27,8 +31,7 @@ public:
             ~End()
             {
                 lock.lock();
-                calls.m_entries.erase(std::find(calls.m_entries.begin(), calls.m_entries.end(), entry));
-                calls.m_ended.notify_all();
+                calls.end(entry);
             }
 
             CallsUnderWay& calls;
@@ -41,21 +44,27 @@ public:
         function();
     }
 
-    /// Returns when no other thread is in a call to the thing. No new one begins when the caller has taken the thing
-    /// out of the list under the same lock.
+    /// Returns when no other thread is in a call to the thing. The lock is open meanwhile. No new call begins when the
+    /// caller has taken the thing out of the list under the same lock.
     template <class Mutex>
     void waitForOthers(std::unique_lock<Mutex>& lock, Thing const* thing)
     {
-        Entry const wait{thing, std::this_thread::get_id()};
-        if (isHeldUpBy(wait, wait.thread)) {
-            return;
+        for (auto others = othersIn(thing); !others.empty(); others = othersIn(thing)) {
+            Wait wait{thing, ThreadWait(std::move(others))};
+            if (wait.thread.isOver()) {
+                return;
+            }
+            m_waits.push_back(&wait);
+            lock.unlock();
+            {
+                YieldingLock::Pause const pause;
+                lock.lock();
+                m_ended.wait(lock, [&] { return wait.thread.isOver(); });
+                std::erase(m_waits, &wait);
+                lock.unlock();
+            }
+            lock.lock();
         }
-        m_waits.push_back(wait);
-        m_ended.wait(lock, [&] {
-            return std::none_of(
-                m_entries.begin(), m_entries.end(), [&](Entry const& call) { return holdsUp(call, wait); });
-        });
-        m_waits.erase(std::find(m_waits.begin(), m_waits.end(), wait));
     }
 
 private:
@@ -67,24 +76,36 @@ private:
         bool operator==(Entry const&) const = default;
     };
 
-    static bool holdsUp(Entry const& call, Entry const& wait)
+    struct Wait
     {
-        return call.thing == wait.thing && call.thread != wait.thread;
+        Thing const* thing;
+        ThreadWait thread;
+    };
+
+    void end(Entry const& entry)
+    {
+        m_entries.erase(std::find(m_entries.begin(), m_entries.end(), entry));
+        for (Wait* const wait : m_waits) {
+            if (wait->thing == entry.thing) {
+                wait->thread.onDone(entry.thread);
+                m_ended.notify_all();
+            }
+        }
     }
 
-    /// Whether the wait ends only when the thread goes on, be it that others wait in between.
-    bool isHeldUpBy(Entry const& wait, std::thread::id thread) const
+    ThreadWait::Threads othersIn(Thing const* thing) const
     {
-        return std::any_of(m_entries.begin(), m_entries.end(), [&](Entry const& call) {
-            return holdsUp(call, wait) &&
-                   (call.thread == thread || std::any_of(m_waits.begin(), m_waits.end(), [&](Entry const& next) {
-                       return next.thread == call.thread && isHeldUpBy(next, thread);
-                   }));
-        });
+        ThreadWait::Threads others;
+        for (Entry const& entry : m_entries) {
+            if (entry.thing == thing && entry.thread != std::this_thread::get_id()) {
+                others.push_back(entry.thread);
+            }
+        }
+        return others;
     }
 
     std::vector<Entry> m_entries;
-    std::vector<Entry> m_waits;
+    std::vector<Wait*> m_waits;
     std::condition_variable_any m_ended;
 };
 

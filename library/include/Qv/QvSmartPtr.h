@@ -10,6 +10,9 @@
 namespace Qv {
 
 template <class T>
+class LivePointer;
+
+template <class T>
 class QvWeakPtr;
 template <class T>
 class WeakHandle;
@@ -114,6 +117,7 @@ public:
 private:
     template <class U>
     friend class QvSmartPtr;
+    friend class LivePointer<T>;
     friend class QvWeakPtr<T>;
     friend class WeakHandle<T>;
 

@@ -44,6 +44,8 @@ public:
     /// Points at what the other points at, also when that is missing at the moment; the mode stays. Tells nobody.
     void _takeReferenceOf(_IField const& other);
     void _takeReference(QvSim::QvContentReference const& other);
+    /// For the end of the field: no other thread tells it any more of what it points at.
+    void _stopFollowing() { reference()._disconnectFromRegistry(); }
 
     QvSim::QvContentID const& getContentId() const;
     /// A strong reference keeps pointing at an extension that the content registry ignores.

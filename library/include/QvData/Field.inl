@@ -67,6 +67,10 @@ Field<T>::Field(Field const& other)
 template <class T>
 Field<T>::~Field()
 {
+    // Before the observers go: another thread may be telling them what has become of the content.
+    if constexpr (requires { this->_stopFollowing(); }) {
+        this->_stopFollowing();
+    }
     m_valueFunction = nullptr;
     this->_clearObservers();
 }

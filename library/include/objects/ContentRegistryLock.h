@@ -6,8 +6,9 @@
 
 namespace QvSim {
 
-/// Holds the notifications of the content registry off while it lives: what a content reference knows can be read, and
-/// the reference ended, on a thread that does not change the content. The registry stays open to that thread.
+/// Keeps the content registry and all content references as they are while it lives, so that a thread which does not
+/// change the content can read what they know. The registry stays open to that thread. Nobody is called meanwhile, and
+/// no reference that others may know is changed.
 class ContentRegistryLock
 {
 public:

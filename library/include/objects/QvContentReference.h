@@ -1,12 +1,14 @@
 #pragma once
 
+#include "Qv/LivePointer.h"
 #include "Qv/QvSmartPtr.h"
-#include "Qv/QvWeakPtr.h"
+#include "QvPlatform/Mutex.h"
 #include "objects/QvContentID.h"
 #include "objects/QvContentPath.h"
 #include "objects/QvContentRegistry.h"
 
 #include <functional>
+#include <mutex>
 
 namespace QvSim {
 
@@ -14,7 +16,8 @@ namespace QvSim {
 /// ids. It never keeps the extension alive.
 ///
 /// A weak reference, the default, treats an ignored extension as absent. A strong one does not, and looks its id up
-/// whenever it is unresolved. Belongs to the thread that changes the content.
+/// whenever it is unresolved. One thread at a time uses a reference, while others may make its target or drop it: the
+/// callback runs on the thread that does so. Whoever assigns to a reference, or ends it, waits for such a call.
 class QvContentReference : public QvContentRegistry::Listener
 {
 public:
@@ -37,7 +40,11 @@ public:
     Qv::QvSmartPtr<QvExtension> getExtension() const;
 
     /// The same without taking a reference: for extensions that nobody owns yet.
-    QvExtension* getTarget() const { return m_liveTarget.valid() ? m_target : nullptr; }
+    QvExtension* getTarget() const
+    {
+        std::lock_guard const lock(m_targetMutex);
+        return m_target.get();
+    }
 
     QvContentID const& getContentID() const { return m_id; }
 
@@ -62,25 +69,30 @@ public:
     void onExtensionReplaced(QvExtension* replaced, QvExtension* replacing) override;
 
     void _updateBaseReference() const;
+    /// For an owner that is about to end: when this returns, no other thread tells the reference of anything.
+    void _disconnectFromRegistry();
 
 protected:
     /// The target by its address, also while it dies and must not be used any more: tells a change from none.
-    QvExtension* _getTargetAddress() const { return m_target; }
+    QvExtension* _getTargetAddress() const
+    {
+        std::lock_guard const lock(m_targetMutex);
+        return m_target.getAddress();
+    }
 
 private:
-    /// False when the callback has destroyed this reference.
-    bool _updateExtension(QvExtension* extension);
-    /// Takes the target while disconnected from the registry, and connects.
-    void resolveTo(QvExtension* extension);
+    template <class Change>
+    void update(Change const& change);
+    void followAncestor(QvContentID const& previousID, QvContentID const& newID);
     void _connectToRegistry();
-    void _disconnectFromRegistry();
     void setTarget(QvExtension* extension);
-    QvExtension* findTarget() const;
+    QvExtension* findRegistered() const;
 
-    // The last known target, also while it dies: the news of its end is told by address. Only the weak pointer beside
-    // it tells whether the extension may be used.
-    QvExtension* m_target = nullptr;
-    Qv::QvWeakPtr<QvExtension> m_liveTarget;
+    /// Guards the target, and nothing is called under it: another thread may load or drop content while this one reads
+    /// where that is.
+    mutable QvPlatform::Mutex m_targetMutex;
+    /// The last known one, also while it dies: the news of its end is told by address.
+    Qv::LivePointer<QvExtension> m_target;
     QvContentID m_id;
     mutable QvContentPath m_path;
     bool m_strong = false;

@@ -15,8 +15,8 @@ class QvObject;
 /// whatever extension holds an id. Extensions enter it when they are constructed and leave it when they are destroyed;
 /// it owns neither extensions nor listeners.
 ///
-/// Any thread may call. Listeners are called at once, on the calling thread and with the registry locked for others;
-/// they may call back into it, but must not wait for another thread.
+/// Any thread may call. Listeners are called at once, on the calling thread and under no lock. One thread at a time
+/// tells each of them, so what it hears may have changed again: the registry answers what holds now.
 class QvContentRegistry
 {
 public:
@@ -64,8 +64,9 @@ public:
     /// In no particular order.
     static std::vector<QvExtension*> getExtensionsFromRawID(std::pair<std::uint64_t, std::uint64_t> const& rawID);
 
-    /// Changes made from inside a notification take effect when it has ended. Null ids are ignored.
+    /// One that is added during a notification hears of the next. Null ids are ignored.
     static void addListener(Listener* listener, QvContentID const& id);
+    /// Waits for the calls that other threads are making to the listener. One on this thread goes on, as the last.
     static void removeListener(Listener* listener, QvContentID const& id);
 };
 

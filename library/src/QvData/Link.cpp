@@ -24,14 +24,17 @@ Link::Link(FieldBase const* field)
 }
 
 Link::Link(Link const& other)
-    : m_reference(other.m_reference)
-    , m_fieldPath(other.m_fieldPath)
+    : Link()
 {
-    bindCallbacks();
+    m_fieldPath = other.m_fieldPath;
+    m_reference = other.m_reference;
     _updateField();
 }
 
-Link::~Link() = default;
+Link::~Link()
+{
+    m_reference._disconnectFromRegistry();
+}
 
 Link& Link::operator=(Link const& other)
 {

@@ -1,8 +1,9 @@
 #include "extensions/QvExtensionFactory.h"
 
 #include "PluginTable.h"
+#include "Qv/LivePointer.h"
 #include "Qv/QvEnumTable.h"
-#include "Qv/QvWeakPtr.h"
+#include "Qv/YieldingLock.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/Mutex.h"
 #include "QvPlatform/QvPluginManager.h"
@@ -31,8 +32,9 @@ struct Registration
 /// The registered types, by category, type and uuid.
 struct Registry
 {
-    /// Held while a type's function runs, so that one runs at a time and its type stays registered. A thread that loads
-    /// a plug-in registers types without it: the function may be waiting for that very plug-in. Taken before `mutex`.
+    /// Held while a type's function runs, so that one runs at a time and its type stays registered. While the function
+    /// waits for a call that another thread makes, that call may make content. A thread that loads a plug-in registers
+    /// types without this lock: the function may be waiting for that very plug-in. Taken before `mutex`.
     QvPlatform::Mutex callMutex;
     /// Guards the registrations. No foreign code runs under it.
     QvPlatform::Mutex mutex;
@@ -73,12 +75,14 @@ auto hasNames(QvFactoryKey const& key)
     };
 }
 
-/// The extensions that the factory made, by the uuid of their type and in the order of their creation. Where both
-/// mutexes are held, the registry's is taken first.
+/// The extensions that the factory made, by the uuid of their type and in the order of their creation. Takes no
+/// references: one may be the last by the time it is dropped, and the extension would end on the wrong thread.
+///
+/// Where both mutexes are held, the registry's is taken first.
 class Instances
 {
 public:
-    void add(QvUuid const& uuid, Qv::QvSmartPtr<QvExtension> const& extension)
+    void add(QvUuid const& uuid, QvExtension* extension)
     {
         std::lock_guard const lock(m_mutex);
         List& list = m_lists[uuid];
@@ -93,25 +97,22 @@ public:
     Qv::QvArray<QvExtension*> get(QvUuid const& uuid)
     {
         Qv::QvArray<QvExtension*> extensions;
-        // Outlive the lock: one may be the last reference by then.
-        std::vector<Qv::QvSmartPtr<QvExtension>> held;
         std::lock_guard const lock(m_mutex);
         if (auto const found = m_lists.find(uuid); found != m_lists.end()) {
             dropDead(found->second);
-            for (Qv::QvWeakPtr<QvExtension> const& entry : found->second.entries) {
-                if (auto extension = entry.lock()) {
-                    extensions.push_back(extension.get());
-                    held.push_back(std::move(extension));
-                }
+            for (Entry const& entry : found->second.entries) {
+                extensions.push_back(entry.getAddress());
             }
         }
         return extensions;
     }
 
 private:
+    using Entry = Qv::LivePointer<QvExtension>;
+
     struct List
     {
-        std::vector<Qv::QvWeakPtr<QvExtension>> entries;
+        std::vector<Entry> entries;
         /// Content of many thousand extensions is made one by one: dead entries are looked for when the list has
         /// doubled.
         std::size_t nextPurge = 16;
@@ -119,16 +120,15 @@ private:
 
     /// True for an extension that its type made before and answered again. It has other owners: a new one needs no
     /// search.
-    static bool isKnown(List const& list, Qv::QvSmartPtr<QvExtension> const& extension)
+    static bool isKnown(List const& list, QvExtension const* extension)
     {
         return extension->_getRefCountData()->getRefCount() > 1 &&
-               std::any_of(list.entries.begin(), list.entries.end(),
-                   [&](Qv::QvWeakPtr<QvExtension> const& entry) { return entry.lock() == extension; });
+               std::ranges::find(list.entries, extension, &Entry::get) != list.entries.end();
     }
 
     static void dropDead(List& list)
     {
-        std::erase_if(list.entries, [](Qv::QvWeakPtr<QvExtension> const& entry) { return !entry.valid(); });
+        std::erase_if(list.entries, [](Entry const& entry) { return !entry.get(); });
         list.nextPurge = std::max<std::size_t>(16, 2 * list.entries.size());
     }
 
@@ -145,7 +145,7 @@ Instances& instances()
 template <class Condition>
 QvExtension* createBy(Condition condition, QvFactoryKey* registeredKey)
 {
-    std::lock_guard const lock(registry().callMutex);
+    Qv::YieldingLock const lock(registry().callMutex);
     auto const registration = registry().findCopy(condition);
     if (!registration) {
         return nullptr;
@@ -157,7 +157,7 @@ QvExtension* createBy(Condition condition, QvFactoryKey* registeredKey)
 template <class Condition>
 bool initializeBy(Condition condition, QvExtension* extension)
 {
-    std::lock_guard const lock(registry().callMutex);
+    Qv::YieldingLock const lock(registry().callMutex);
     auto const registration = registry().findCopy(condition);
     if (registration) {
         registration->init(extension, registration->key);
@@ -227,7 +227,7 @@ Qv::QvSmartPtr<QvExtension> QvExtensionFactory::create(QvFactoryKey const& key)
     QvFactoryKey registeredKey;
     Qv::QvSmartPtr<QvExtension> const extension(make(key, &registeredKey));
     if (extension) {
-        instances().add(registeredKey.uuid, extension);
+        instances().add(registeredKey.uuid, extension.get());
     } else {
         warnUnableToCreate(key);
     }
@@ -279,7 +279,7 @@ bool QvExtensionFactory::unregisterType(QvFactoryKey const& key)
 {
     QvFactoryKey completed = key;
     completeKeyUuid(completed);
-    std::lock_guard const callLock(registry().callMutex);
+    Qv::YieldingLock const callLock(registry().callMutex);
     std::lock_guard const registryLock(registry().mutex);
     Registration const* const registration = registry().find(hasUuid(completed.uuid));
     if (!registration) {

@@ -1,5 +1,6 @@
 #include "ContentRegistryImplementation.h"
 
+#include "Qv/HoldIfOwned.h"
 #include "QvPlatform/Log.h"
 #include "objects/ContentRegistryLock.h"
 #include "objects/ExtensionTree.h"
@@ -8,24 +9,6 @@
 #include "objects/SharedReference.h"
 
 namespace QvSim {
-
-class ContentRegistryImplementation::DelayListeners
-{
-public:
-    explicit DelayListeners(ContentRegistryImplementation& registry)
-        : m_registry(registry)
-    {
-        m_registry._beginDelayListeners();
-    }
-
-    DelayListeners(DelayListeners const&) = delete;
-    DelayListeners& operator=(DelayListeners const&) = delete;
-
-    ~DelayListeners() { m_registry._endDelayListeners(); }
-
-private:
-    ContentRegistryImplementation& m_registry;
-};
 
 ContentRegistryImplementation& ContentRegistryImplementation::instance()
 {
@@ -42,74 +25,47 @@ ContentRegistryLock::ContentRegistryLock()
 
 void ContentRegistryImplementation::addListener(Listener* listener, QvContentID const& id)
 {
-    changeListener(listener, id, true);
+    if (!id.isNull()) {
+        std::lock_guard const lock(m_mutex);
+        m_listeners[id.getRuntimeIDAsWords()].insert(listener);
+    }
 }
 
 void ContentRegistryImplementation::removeListener(Listener* listener, QvContentID const& id)
 {
-    changeListener(listener, id, false);
-}
-
-void ContentRegistryImplementation::changeListener(Listener* listener, QvContentID const& id, bool add)
-{
     if (id.isNull()) {
         return;
     }
-    std::lock_guard const lock(m_mutex);
-    Registration const registration{id.getRuntimeIDAsWords(), listener};
-    if (m_delayDepth > 0) {
-        m_delayed[registration] = add;
-    } else {
-        applyChange(registration, add);
-    }
-}
-
-void ContentRegistryImplementation::applyChange(Registration const& registration, bool add)
-{
-    if (add) {
-        m_listeners[registration.id].insert(registration.listener);
-        return;
-    }
-    auto const entry = m_listeners.find(registration.id);
-    if (entry != m_listeners.end() && entry->second.erase(registration.listener) && entry->second.empty()) {
+    std::unique_lock lock(m_mutex);
+    auto const entry = m_listeners.find(id.getRuntimeIDAsWords());
+    if (entry != m_listeners.end() && entry->second.erase(listener) && entry->second.empty()) {
         m_listeners.erase(entry);
     }
+    waitForOthers(lock, listener);
 }
 
-void ContentRegistryImplementation::_beginDelayListeners()
+bool ContentRegistryImplementation::isListening(Listener* listener, Words const& id) const
 {
-    ++m_delayDepth;
+    auto const entry = m_listeners.find(id);
+    return entry != m_listeners.end() && entry->second.contains(listener);
 }
 
-void ContentRegistryImplementation::_endDelayListeners()
+std::vector<QvContentRegistry::Listener*> ContentRegistryImplementation::getListeners(Words const& id) const
 {
-    if (--m_delayDepth > 0) {
-        return;
-    }
-    for (auto const& [registration, add] : m_delayed) {
-        applyChange(registration, add);
-    }
-    m_delayed.clear();
-}
-
-/// The listener has left during the notifications that run, and may be gone.
-bool ContentRegistryImplementation::isWithdrawn(Registration const& registration) const
-{
-    auto const change = m_delayed.find(registration);
-    return change != m_delayed.end() && !change->second;
+    std::lock_guard const lock(m_mutex);
+    auto const entry = m_listeners.find(id);
+    return entry == m_listeners.end() ? std::vector<Listener*>()
+                                      : std::vector<Listener*>(entry->second.begin(), entry->second.end());
 }
 
 template <class Call>
-void ContentRegistryImplementation::_notifyListeners(Words id, Call call)
+void ContentRegistryImplementation::_notifyListeners(Words id, Call const& notify)
 {
-    DelayListeners const delay(*this);
-    auto const entry = m_listeners.find(id);
-    if (entry == m_listeners.end()) {
-        return;
-    }
-    for (Listener* const listener : entry->second) {
-        if (!isWithdrawn({id, listener})) {
-            call(*listener);
+    for (Listener* const listener : getListeners(id)) {
+        std::unique_lock lock(m_mutex);
+        waitForOthers(lock, listener);
+        if (isListening(listener, id)) {
+            call(lock, listener, [&] { notify(*listener); });
         }
     }
 }
@@ -146,30 +102,13 @@ void ContentRegistryImplementation::_unregisterRawID(Words const& rawID, QvExten
 
 bool ContentRegistryImplementation::registerExtension(QvExtension* extension)
 {
-    if (!extension) {
-        return false;
-    }
-    std::lock_guard const lock(m_mutex);
-    return _registerRecursive(extension);
+    return extension && _registerRecursive(extension);
 }
 
 bool ContentRegistryImplementation::_registerRecursive(QvExtension* extension)
 {
-    Words const id = extension->getContentID().getRuntimeIDAsWords();
-    Words const rawID = extension->getContentID().getRawIDAsWords();
-    auto const [entry, isNew] = m_extensions.try_emplace(id, ExtensionInfo{extension, rawID});
-    bool isRegistered = true;
-    if (isNew) {
-        m_refused.erase(extension);
-        _registerRawID(rawID, extension);
-        _notifyListeners(id, [&](Listener& listener) { listener.onExtensionRegistered(extension); });
-    } else if (QvExtension const* const holder = entry->second.extension; holder != extension) {
-        Qv::LogDebug("QvContentRegistry::registerExtension: trying to register '%s', but the ID is already taken by "
-                     "'%s'.\n",
-            extension->getName().c_str(), holder->getName().c_str());
-        m_refused.insert(extension);
-        isRegistered = false;
-    }
+    auto const held = Qv::holdIfOwned(extension);
+    bool isRegistered = enter(extension);
     QvObject const* const object = extension->toObject();
     for (std::size_t i = 0; object && i < object->getExtensionCount(); ++i) {
         isRegistered = _registerRecursive(object->getExtension(i)) && isRegistered;
@@ -177,12 +116,37 @@ bool ContentRegistryImplementation::_registerRecursive(QvExtension* extension)
     return isRegistered;
 }
 
+bool ContentRegistryImplementation::enter(QvExtension* extension)
+{
+    Words const id = extension->getContentID().getRuntimeIDAsWords();
+    Words const rawID = extension->getContentID().getRawIDAsWords();
+    std::unique_lock lock(m_mutex);
+    auto const [entry, isNew] = m_extensions.try_emplace(id, ExtensionInfo{extension, rawID});
+    if (isNew) {
+        m_refused.erase(extension);
+        _registerRawID(rawID, extension);
+        lock.unlock();
+        _notifyListeners(id, [&](Listener& listener) { listener.onExtensionRegistered(extension); });
+        return true;
+    }
+    QvExtension const* const holder = entry->second.extension;
+    if (holder == extension) {
+        return true;
+    }
+    m_refused.insert(extension);
+    std::string const holderName = holder->getName();
+    lock.unlock();
+    Qv::LogDebug("QvContentRegistry::registerExtension: trying to register '%s', but the ID is already taken by "
+                 "'%s'.\n",
+        extension->getName().c_str(), holderName.c_str());
+    return false;
+}
+
 void ContentRegistryImplementation::unregisterExtension(QvExtension* extension)
 {
     if (!extension) {
         return;
     }
-    std::lock_guard const lock(m_mutex);
     if (QvObject const* const owner = extension->getOwner()) {
         Qv::LogError("QvContentRegistry::unregisterExtension: Trying to unregister extension %s which still is a "
                      "children of %s.\n",
@@ -196,21 +160,29 @@ void ContentRegistryImplementation::_unregisterRecursive(QvExtension* extension)
     if (!extension) {
         return;
     }
+    auto const held = Qv::holdIfOwned(extension);
     if (QvObject const* const object = extension->toObject()) {
         for (std::size_t i = object->getExtensionCount(); i-- > 0;) {
             _unregisterRecursive(object->getExtension(i));
         }
     }
+    if (leave(extension)) {
+        _notifyListeners(extension->getContentID().getRuntimeIDAsWords(),
+            [&](Listener& listener) { listener.onExtensionUnregistered(extension); });
+    }
+}
+
+bool ContentRegistryImplementation::leave(QvExtension* extension)
+{
+    std::lock_guard const lock(m_mutex);
     m_ignores.erase(extension);
     m_refused.erase(extension);
     ExtensionInfo const* const info = findInfo(extension);
-    if (!info) {
-        return;
+    if (info) {
+        _unregisterRawID(info->rawID, extension);
+        m_extensions.erase(extension->getContentID().getRuntimeIDAsWords());
     }
-    Words const id = extension->getContentID().getRuntimeIDAsWords();
-    _unregisterRawID(info->rawID, extension);
-    m_extensions.erase(id);
-    _notifyListeners(id, [&](Listener& listener) { listener.onExtensionUnregistered(extension); });
+    return info;
 }
 
 bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, QvContentID const& previousID)
@@ -218,12 +190,14 @@ bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, Qv
     if (!extension || previousID == extension->getContentID()) {
         return false;
     }
-    std::lock_guard const lock(m_mutex);
     Words const id = extension->getContentID().getRuntimeIDAsWords();
     Words const previous = previousID.getRuntimeIDAsWords();
+    std::unique_lock lock(m_mutex);
     auto const entry = m_extensions.find(previous);
     if (entry == m_extensions.end()) {
-        return m_refused.contains(extension) && _registerRecursive(extension);
+        bool const wasRefused = m_refused.contains(extension);
+        lock.unlock();
+        return wasRefused && _registerRecursive(extension);
     }
     // The entry may be that of another extension, in whose place this one stands from now on.
     ExtensionInfo const former = entry->second;
@@ -233,15 +207,18 @@ bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, Qv
     Words const rawID = extension->getContentID().getRawIDAsWords();
     auto const [current, isNew] = m_extensions.try_emplace(id, ExtensionInfo{extension, rawID});
     if (QvExtension const* const holder = current->second.extension; holder != extension) {
+        m_refused.insert(extension);
+        std::string const holderName = holder->getName();
+        lock.unlock();
         Qv::LogDebug("QvContentRegistry::updateExtensionId: trying to update ID for extension %s, already registered "
                      "for %s.\n",
-            extension->getName().c_str(), holder->getName().c_str());
-        m_refused.insert(extension);
+            extension->getName().c_str(), holderName.c_str());
         return false;
     }
     _registerRawID(rawID, extension);
+    lock.unlock();
 
-    DelayListeners const delay(*this);
+    auto const held = Qv::holdIfOwned(extension);
     auto const tell = [&](Listener& listener) { listener.onExtensionIDChanged(extension, previousID); };
     _notifyListeners(id, tell);
     _notifyListeners(previous, tell);
@@ -253,13 +230,16 @@ void ContentRegistryImplementation::replaceExtension(QvExtension* replaced, QvEx
     if (!replaced || !replacing || replaced == replacing) {
         return;
     }
-    std::lock_guard const lock(m_mutex);
     Words const id = replaced->getContentID().getRuntimeIDAsWords();
-    auto const entry = m_extensions.find(id);
-    if (entry != m_extensions.end()) {
+    {
+        std::lock_guard const lock(m_mutex);
+        auto const entry = m_extensions.find(id);
+        if (entry == m_extensions.end()) {
+            return;
+        }
         entry->second.sharedReference.reset(); // It goes over to the other extension.
-        _notifyListeners(id, [&](Listener& listener) { listener.onExtensionReplaced(replaced, replacing); });
     }
+    _notifyListeners(id, [&](Listener& listener) { listener.onExtensionReplaced(replaced, replacing); });
 }
 
 // Ignoring
@@ -279,17 +259,20 @@ void ContentRegistryImplementation::ignoreExtension(QvExtension* extension, std:
     if (!extension) {
         return;
     }
-    std::lock_guard const lock(m_mutex);
-    if ((m_ignores[extension] += change) == 0) {
-        m_ignores.erase(extension);
+    {
+        std::lock_guard const lock(m_mutex);
+        if ((m_ignores[extension] += change) == 0) {
+            m_ignores.erase(extension);
+        }
     }
     _ignoreImplementation(extension, change);
 }
 
 void ContentRegistryImplementation::updateOwner(QvExtension* extension, QvObject const* formerOwner)
 {
-    std::lock_guard const lock(m_mutex);
+    std::unique_lock lock(m_mutex);
     std::int32_t const change = countIgnores(extension->getOwner()) - countIgnores(formerOwner);
+    lock.unlock();
     if (change != 0) {
         _ignoreImplementation(extension, change);
     }
@@ -298,11 +281,14 @@ void ContentRegistryImplementation::updateOwner(QvExtension* extension, QvObject
 /// Tells of the extension, and of all that is below it, what a change of their counts has made of them.
 void ContentRegistryImplementation::_ignoreImplementation(QvExtension* extension, std::int32_t change)
 {
-    std::int32_t const count = countIgnores(extension);
-    bool const ignored = count > 0;
     QvObject const* const object = extension->toObject();
     auto const children = object ? holdChildren(*object) : std::vector<Qv::QvSmartPtr<QvExtension>>();
-    if (ignored != (count - change > 0) && findInfo(extension)) {
+    std::unique_lock lock(m_mutex);
+    std::int32_t const count = countIgnores(extension);
+    bool const ignored = count > 0;
+    bool const isNews = ignored != (count - change > 0) && findInfo(extension);
+    lock.unlock();
+    if (isNews) {
         _notifyListeners(extension->getContentID().getRuntimeIDAsWords(),
             [&](Listener& listener) { listener.onIgnoreChanged(extension, ignored); });
     }

@@ -1,12 +1,12 @@
 #pragma once
 
+#include "Qv/CallsUnderWay.h"
 #include "QvPlatform/Mutex.h"
 #include "extensions/QvExtensionHashMap.h"
 #include "objects/QvContentRegistry.h"
 
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <unordered_map>
@@ -19,8 +19,8 @@ class QvContentReference;
 /// The one instance behind QvContentRegistry, which tells what its operations do. Made on first use and never
 /// destroyed: extensions in static variables leave it while the process ends.
 ///
-/// Every public operation holds the lock from start to end, calls of listeners included. So only the thread that
-/// notifies can ask for changes of the listeners meanwhile; they wait until the outermost notification has ended.
+/// The lock guards the tables here and what the content references know. It is open while a listener or a callback
+/// runs.
 class ContentRegistryImplementation
 {
 public:
@@ -46,6 +46,19 @@ public:
     std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension);
     std::unique_lock<QvPlatform::Mutex> lock() { return std::unique_lock(m_mutex); }
 
+    /// Returns when no other thread tells the listener of anything, and lets none do so while the lock is held.
+    void waitForOthers(std::unique_lock<QvPlatform::Mutex>& lock, Listener const* listener)
+    {
+        m_calls.waitForOthers(lock, listener);
+    }
+
+    /// Calls the function with the lock open. Others that want to tell the listener of something wait for its end.
+    template <class Function>
+    void call(std::unique_lock<QvPlatform::Mutex>& lock, Listener const* listener, Function const& function)
+    {
+        m_calls.call(lock, listener, function);
+    }
+
 private:
     struct ExtensionInfo
     {
@@ -54,52 +67,32 @@ private:
         std::weak_ptr<QvContentReference> sharedReference = {};
     };
 
-    /// A listener and the id to which it listens.
-    struct Registration
-    {
-        Words id;
-        Listener* listener;
-
-        bool operator==(Registration const&) const = default;
-    };
-
     struct RuntimeIDHasher
     {
         std::size_t operator()(Words const& id) const noexcept { return id.second; }
     };
 
-    struct RegistrationHasher
-    {
-        std::size_t operator()(Registration const& registration) const noexcept
-        {
-            return registration.id.second ^ std::hash<Listener*>()(registration.listener);
-        }
-    };
-
-    /// Has changes of the listeners wait as long as it lives, and the outermost one make them.
-    class DelayListeners;
-
     bool _registerRecursive(QvExtension* extension);
+    /// False when another extension has the id.
+    bool enter(QvExtension* extension);
+    /// False when the extension was not registered.
+    bool leave(QvExtension* extension);
     void _unregisterRecursive(QvExtension* extension);
     void _ignoreImplementation(QvExtension* extension, std::int32_t change);
-    void _beginDelayListeners();
-    void _endDelayListeners();
     void _registerRawID(Words const& rawID, QvExtension* extension);
     void _unregisterRawID(Words const& rawID, QvExtension* extension);
 
+    /// One thread at a time tells a listener. Those that leave meanwhile hear nothing more.
     template <class Call>
-    void _notifyListeners(Words id, Call call);
-    void changeListener(Listener* listener, QvContentID const& id, bool add);
-    void applyChange(Registration const& registration, bool add);
-    bool isWithdrawn(Registration const& registration) const;
+    void _notifyListeners(Words id, Call const& notify);
+    std::vector<Listener*> getListeners(Words const& id) const;
+    bool isListening(Listener* listener, Words const& id) const;
     ExtensionInfo* findInfo(QvExtension const* extension);
     std::int32_t countIgnores(QvExtension const* extension) const;
 
-    QvPlatform::Mutex m_mutex;
+    mutable QvPlatform::Mutex m_mutex;
     std::unordered_map<Words, std::unordered_set<Listener*>, RuntimeIDHasher> m_listeners;
-    std::uint32_t m_delayDepth = 0;
-    /// What becomes of a registration when the notifications have ended: true when it stands, false when it goes.
-    std::unordered_map<Registration, bool, RegistrationHasher> m_delayed;
+    Qv::CallsUnderWay<Listener> m_calls;
     std::unordered_map<Words, ExtensionInfo, RuntimeIDHasher> m_extensions;
     std::unordered_multimap<Words, QvExtension*, ExtensionHashHasher> m_rawIDs;
     /// Extensions whose id another one has. They come in with their next id.

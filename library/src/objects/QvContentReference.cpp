@@ -1,8 +1,7 @@
 #include "objects/QvContentReference.h"
 
-#include "QvData/NotificationScope.h"
+#include "ContentRegistryImplementation.h"
 #include "extensions/QvExtension.h"
-#include "objects/ContentRegistryLock.h"
 
 #include <algorithm>
 
@@ -31,18 +30,15 @@ QvContentReference::QvContentReference(QvContentReference const& other)
 
 QvContentReference::~QvContentReference()
 {
-    QvData::NotificationScope::reportEnd(this);
-    // The last to hold a captured state may be the thread that has written it to a file.
-    ContentRegistryLock const lock;
     _disconnectFromRegistry();
 }
 
 QvContentReference& QvContentReference::operator=(QvContentID const& id)
 {
-    _disconnectFromRegistry();
-    m_id = id;
-    setTarget(findTarget());
-    _connectToRegistry();
+    update([&] {
+        m_id = id;
+        setTarget(findRegistered());
+    });
     return *this;
 }
 
@@ -59,26 +55,25 @@ QvContentReference& QvContentReference::operator=(Qv::QvSmartPtr<QvExtension> co
 QvContentReference& QvContentReference::operator=(QvContentReference const& other)
 {
     if (this != &other) {
-        _disconnectFromRegistry();
-        setTarget(other.getTarget());
-        m_id = other.m_id;
-        m_path = other.m_path;
-        m_strong = other.m_strong;
-        _connectToRegistry();
+        update([&] {
+            m_id = other.m_id;
+            m_path = other.m_path;
+            m_strong = other.m_strong;
+            setTarget(findRegistered());
+        });
     }
     return *this;
 }
 
 void QvContentReference::enableStrongReference(bool strong)
 {
-    _disconnectFromRegistry();
-    m_strong = strong;
-    _connectToRegistry();
+    update([&] { m_strong = strong; });
 }
 
 Qv::QvSmartPtr<QvExtension> QvContentReference::getExtension() const
 {
-    return m_id.isNull() ? Qv::QvSmartPtr<QvExtension>() : m_liveTarget.lock();
+    std::lock_guard const lock(m_targetMutex);
+    return m_id.isNull() ? nullptr : m_target.lock();
 }
 
 QvContentPath const& QvContentReference::getContentPath() const
@@ -96,7 +91,31 @@ void QvContentReference::_updateBaseReference() const
     }
 }
 
-QvExtension* QvContentReference::findTarget() const
+/// All that changes a reference goes through here. What it resolves to afterwards is what the registry holds by then,
+/// so news from several threads may come in any order.
+template <class Change>
+void QvContentReference::update(Change const& change)
+{
+    auto& registry = ContentRegistryImplementation::instance();
+    auto lock = registry.lock();
+    registry.waitForOthers(lock, this);
+    _disconnectFromRegistry();
+    change();
+    Qv::LivePointer<QvExtension> const former = m_target;
+    QvExtension* const registered = findRegistered();
+    setTarget(m_strong || !QvContentRegistry::isIgnored(registered) ? registered : nullptr);
+    _connectToRegistry();
+    // A target that died unnoticed may have left its address to the new one.
+    bool const isSame = m_target.getAddress() == former.getAddress() && (!former.getAddress() || former.get());
+    if (!isSame && extensionChangedCallback) {
+        // A copy, as the callback may end the reference.
+        registry.call(lock, this, [callback = extensionChangedCallback, former, target = m_target] {
+            callback(former.getAddress(), target.getAddress());
+        });
+    }
+}
+
+QvExtension* QvContentReference::findRegistered() const
 {
     // Damaged content may be registered under the null id, which names nothing here.
     return m_id.isNull() ? nullptr : QvContentRegistry::getExtension(m_id);
@@ -104,31 +123,8 @@ QvExtension* QvContentReference::findTarget() const
 
 void QvContentReference::setTarget(QvExtension* extension)
 {
-    m_target = extension;
-    m_liveTarget = extension;
-}
-
-bool QvContentReference::_updateExtension(QvExtension* extension)
-{
-    // A target that died unnoticed may have left its address to the new one.
-    if (extension == m_target && (!extension || m_liveTarget.valid())) {
-        return true;
-    }
-    QvExtension* const old = m_target;
-    setTarget(extension);
-    if (auto const callback = extensionChangedCallback) {
-        QvData::NotificationScope const scope(this);
-        callback(old, extension);
-        return scope.goesOn();
-    }
-    return true;
-}
-
-void QvContentReference::resolveTo(QvExtension* extension)
-{
-    if (_updateExtension(extension)) {
-        _connectToRegistry();
-    }
+    std::lock_guard const lock(m_targetMutex);
+    m_target = Qv::LivePointer(extension);
 }
 
 // The registry
@@ -136,15 +132,10 @@ void QvContentReference::resolveTo(QvExtension* extension)
 void QvContentReference::_connectToRegistry()
 {
     QvContentRegistry::addListener(this, m_id);
-    if (!getTarget()) {
+    if (!m_target.getAddress()) {
         for (QvContentID const& ancestor : m_id.getAncestors()) {
             QvContentRegistry::addListener(this, ancestor);
         }
-        if (m_strong) {
-            _updateExtension(findTarget());
-        }
-    } else if (!m_strong && QvContentRegistry::isIgnored(m_target)) {
-        _updateExtension(nullptr);
     }
 }
 
@@ -158,66 +149,53 @@ void QvContentReference::_disconnectFromRegistry()
 
 void QvContentReference::onExtensionRegistered(QvExtension* extension)
 {
-    if (!getTarget() && extension->getContentID() == m_id) {
-        _disconnectFromRegistry();
-        resolveTo(extension);
+    if (extension->getContentID() == m_id) {
+        update([] {});
     }
 }
 
 void QvContentReference::onExtensionUnregistered(QvExtension* extension)
 {
-    // By address: the weak pointer to a dying extension is null already.
-    if (extension == m_target) {
-        _disconnectFromRegistry();
-        resolveTo(nullptr);
+    // By address: the extension is dying.
+    if (extension == m_target.getAddress()) {
+        update([] {});
     }
 }
 
-void QvContentReference::onIgnoreChanged(QvExtension* extension, bool ignored)
+void QvContentReference::onIgnoreChanged(QvExtension* extension, bool)
 {
-    if (!m_strong && extension->getContentID() == m_id) {
-        _updateExtension(ignored ? nullptr : extension);
+    if (extension->getContentID() == m_id) {
+        update([] {});
     }
 }
 
 void QvContentReference::onExtensionReplaced(QvExtension* replaced, QvExtension* replacing)
 {
     if (replaced->getContentID() == m_id) {
-        _disconnectFromRegistry();
-        m_id = replacing->getContentID();
-        resolveTo(replacing);
+        update([&] { m_id = replacing->getContentID(); });
     }
 }
 
 void QvContentReference::onExtensionIDChanged(QvExtension* extension, QvContentID const& previousID)
 {
     QvContentID const& newID = extension->getContentID();
-    if (previousID == m_id || newID == m_id) {
-        _disconnectFromRegistry();
-        if (previousID == m_id) {
-            m_id = newID;
-        }
-        resolveTo(extension);
-        return;
+    if (previousID == m_id) {
+        update([&] { m_id = newID; });
+    } else if (newID == m_id) {
+        update([] {});
+    } else if (!m_target.getAddress()) {
+        update([&] { followAncestor(previousID, newID); });
     }
-    if (getTarget()) {
-        return;
-    }
+}
+
+/// An instance above the awaited extension has a new id, and so will the extension have.
+void QvContentReference::followAncestor(QvContentID const& previousID, QvContentID const& newID)
+{
     auto& ancestors = m_id._getAncestors();
     auto const ancestor = std::find(ancestors.begin(), ancestors.end(), previousID);
-    if (ancestor == ancestors.end()) {
-        return;
-    }
-    // An instance above the awaited extension has a new id, and so will the extension have.
-    QvContentRegistry::removeListener(this, m_id);
-    QvContentRegistry::removeListener(this, previousID);
-    *ancestor = newID;
-    m_id._computeIDsWithAncestry();
-    QvContentRegistry::addListener(this, m_id);
-    QvContentRegistry::addListener(this, newID);
-    if (QvExtension* const awaited = QvContentRegistry::getExtension(m_id)) {
-        _disconnectFromRegistry();
-        resolveTo(awaited);
+    if (ancestor != ancestors.end()) {
+        *ancestor = newID;
+        m_id._computeIDsWithAncestry();
     }
 }
 

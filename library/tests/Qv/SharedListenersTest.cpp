@@ -5,29 +5,34 @@
 #include <barrier>
 #include <thread>
 
-/// Each takes out the one that the other thread is calling, or both take out the one that both call.
+/// Each takes out the one that the other thread is calling: the same one, another one of the list, and one of another
+/// list.
 TEST(SharedListenersTest, TwoThreadsThatRemoveFromInsideTheirCallsDoNotWaitForEachOther)
 {
     struct Listener
     {
     };
+    struct Place
+    {
+        int list;
+        int listener;
+    };
 
-    for (bool const isShared : {true, false}) {
-        Qv::SharedListeners<Listener> listeners;
-        Listener first;
-        Listener second;
-        listeners.add(&first);
-        listeners.add(&second);
+    for (Place const place : {Place{0, 0}, Place{0, 1}, Place{1, 1}}) {
+        Qv::SharedListeners<Listener> lists[2];
+        Listener listeners[2];
+        lists[0].add(&listeners[0]);
+        lists[place.list].add(&listeners[place.listener]);
         std::barrier bothInside(2);
-        auto const removeInside = [&](Listener& called, Listener& removed) {
-            listeners.call(&called, [&](Listener*) {
+        auto const removeInside = [&](Place called, Place removed) {
+            lists[called.list].call(&listeners[called.listener], [&](Listener*) {
                 bothInside.arrive_and_wait();
-                listeners.remove(&removed);
+                lists[removed.list].remove(&listeners[removed.listener]);
             });
         };
-        std::thread other([&] { removeInside(first, isShared ? first : second); });
-        removeInside(isShared ? first : second, first);
+        std::thread other([&] { removeInside({0, 0}, place); });
+        removeInside(place, {0, 0});
         other.join();
-        EXPECT_EQ(listeners.getAll().size(), isShared ? 1u : 0u);
+        EXPECT_TRUE(lists[0].getAll().empty() && lists[1].getAll().empty());
     }
 }

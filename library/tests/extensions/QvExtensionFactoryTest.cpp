@@ -1,5 +1,7 @@
 #include "extensions/QvExtensionFactory.h"
 
+#include "Qv/QvWeakPtr.h"
+#include "Qv/SharedListeners.h"
 #include "QvPlatform/QvPluginManager.h"
 #include "RecordedLog.h"
 #include "extensions/QvExtension.h"
@@ -7,9 +9,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <latch>
 #include <string>
 #include <thread>
+#include <vector>
 
 namespace {
 
@@ -161,6 +165,36 @@ TEST_F(QvExtensionFactoryTest, ATypeMayWaitForThePluginThatAnotherThreadLoads)
     loader.join();
 }
 
+/// What the type takes out is being called by a thread that makes content in that call.
+TEST_F(QvExtensionFactoryTest, ATypeMayWaitForACallThatMakesContent)
+{
+    static Qv::SharedListeners<int> sListeners;
+    static std::latch* sCalling;
+    static std::latch* sCreating;
+    static int sListener;
+    std::latch calling(1);
+    std::latch creating(1);
+    sCalling = &calling;
+    sCreating = &creating;
+    sListeners.add(&sListener);
+    QvFactoryKey const truck(QvUuid(), "Machines", "Truck", "");
+    ASSERT_TRUE(registerType(truck) && registerType(crane, [](QvFactoryKey const& key) {
+        sCreating->count_down();
+        sCalling->wait();
+        sListeners.remove(&sListener);
+        return makeExtension(key);
+    }));
+    std::thread caller([&] {
+        sListeners.call(&sListener, [&](int*) {
+            sCalling->count_down();
+            sCreating->wait();
+            EXPECT_TRUE(QvExtensionFactory::create(truck));
+        });
+    });
+    EXPECT_TRUE(QvExtensionFactory::create(crane));
+    caller.join();
+}
+
 TEST_F(QvExtensionFactoryTest, SaysWhenNobodyMakesTheType)
 {
     RecordedLog const log(Qv::eLogWarn);
@@ -192,6 +226,32 @@ TEST_F(QvExtensionFactoryTest, KeepsATypeWhileItsExtensionsLive)
     EXPECT_TRUE(QvExtensionFactory::unregisterType(crane));
     EXPECT_TRUE(QvExtensionFactory::unregisterType(crane));
     EXPECT_FALSE(QvExtensionFactory::isValid(crane));
+}
+
+TEST_F(QvExtensionFactoryTest, CountsInstancesWithoutKeepingThemFromTheirEnd)
+{
+    ASSERT_TRUE(registerType(crane));
+    std::atomic<bool> hasEnded{false};
+    std::atomic<int> endedElsewhere{0};
+    std::thread owner([&] {
+        for (int round = 0; round < 20; ++round) {
+            std::vector<Qv::QvSmartPtr<QvExtension>> extensions(1000);
+            std::vector<Qv::QvWeakPtr<QvExtension>> observers(extensions.size());
+            for (std::size_t i = 0; i < extensions.size(); ++i) {
+                extensions[i] = QvExtensionFactory::create(crane);
+                observers[i].m_onDeleted = [&, own = std::this_thread::get_id()](
+                                               QvExtension*) { endedElsewhere += std::this_thread::get_id() != own; };
+                observers[i] = extensions[i];
+            }
+            extensions.clear();
+        }
+        hasEnded = true;
+    });
+    while (!hasEnded) {
+        QvExtensionFactory::getInstances(crane);
+    }
+    owner.join();
+    EXPECT_EQ(endedElsewhere, 0);
 }
 
 TEST_F(QvExtensionFactoryTest, ListsTypesInOrderAndInitializesExtensions)

@@ -6,6 +6,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <memory>
+#include <thread>
+#include <vector>
+
 namespace {
 
 using namespace QvSim;
@@ -121,6 +126,42 @@ TEST_F(QvContentReferenceTest, ForgetsATargetThatDiesUnnoticed)
     EXPECT_FALSE(reference.getTarget());
     QvContentReference const copy(reference);
     EXPECT_FALSE(copy.getExtension());
+}
+
+/// A loader's thread makes the awaited content and drops it again, while the owner reads the reference, points it
+/// elsewhere and ends it.
+TEST_F(QvContentReferenceTest, IsToldByOneThreadAtATimeAndShowsWhatIsThere)
+{
+    std::vector<QvContentID> const ids{QvContentID::createUnique(), QvContentID::createUnique()};
+    std::atomic<bool> goesOn{true};
+    std::vector<std::thread> loaders;
+    for (QvContentID const& id : ids) {
+        loaders.emplace_back([&goesOn, &id] {
+            while (goesOn) {
+                make("loaded")->_setContentID(id);
+            }
+        });
+    }
+    std::vector<std::unique_ptr<QvContentReference>> references(8);
+    for (std::size_t turn = 0; turn < 4000; ++turn) {
+        auto& reference = references[turn % references.size()];
+        reference = std::make_unique<QvContentReference>();
+        // Another thread that calls it at the same time is a data race.
+        reference->extensionChangedCallback = [calls = std::make_shared<int>(0)](auto*, auto*) { ++*calls; };
+        *reference = ids[turn % ids.size()];
+        auto const& other = references[turn * 3 % references.size()];
+        if (other) {
+            Qv::QvSmartPtr<QvExtension> const extension = other->getExtension();
+            *other = ids[turn / 2 % ids.size()];
+        }
+    }
+    goesOn = false;
+    for (std::thread& loader : loaders) {
+        loader.join();
+    }
+    for (auto const& reference : references) {
+        EXPECT_FALSE(reference->getTarget());
+    }
 }
 
 TEST_F(QvContentReferenceTest, FollowsAnInstanceAboveTheAwaitedExtension)

@@ -7,8 +7,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <functional>
+#include <future>
+#include <latch>
 #include <stdexcept>
+#include <thread>
 
 namespace {
 
@@ -217,7 +222,7 @@ TEST_F(ContentRegistry, TellsWhoeverListensToAReplacedExtension)
 }
 
 /// The two listeners of each case change each other's registration from inside the same notification.
-TEST_F(ContentRegistry, HasChangesOfListenersWaitForTheNotificationsToEnd)
+TEST_F(ContentRegistry, TellsThoseThatStillListenWhenTheirTurnComes)
 {
     auto const extension = make("E"), replacing = make("R");
     QvContentID const id = extension->getContentID();
@@ -252,6 +257,28 @@ TEST_F(ContentRegistry, HasChangesOfListenersWaitForTheNotificationsToEnd)
     again.onEvent = nullptr;
     QvContentRegistry::replaceExtension(extension.get(), replacing.get());
     EXPECT_EQ(takeEvents().size(), 2u);
+}
+
+TEST_F(ContentRegistry, IsOpenToOthersWhileAListenerIsCalledAndHasItsOwnerWaitForTheEnd)
+{
+    auto const extension = make("E");
+    Listener listener;
+    listener.listenTo(extension->getContentID());
+    std::latch called(1);
+    std::atomic<bool> hasEnded{false};
+    listener.onEvent = [&] {
+        auto const made = std::async(std::launch::async, [] { make("made meanwhile"); });
+        EXPECT_EQ(made.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+        called.count_down();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        hasEnded = true;
+    };
+    std::thread changing([&] { QvContentRegistry::ignoreExtension(extension.get()); });
+    called.wait();
+    QvContentRegistry::removeListener(&listener, extension->getContentID());
+    EXPECT_TRUE(hasEnded);
+    changing.join();
+    QvContentRegistry::unignoreExtension(extension.get());
 }
 
 TEST_F(ContentRegistry, GoesOnAfterAListenerThrows)
