@@ -28,6 +28,13 @@ void setFreeID(QvExtension& extension, QvContentID const& wanted);
 /// id was stored. Answers the same content of the same instance; null when there is none.
 QvExtension* findInInstance(QvContentID const& id);
 
+/// Somebody has kept a part of an instance that is gone.
+bool isKeptPart(QvExtension const& extension);
+
+/// Gives new ids to what somebody has kept of former content, and to everything around it that is left. References to
+/// the former ids wait for the content that gets these next.
+void leaveIDs(QvExtension& kept);
+
 /// The object of another file comes into the scene that is being read. What somebody has kept of it since the scene was
 /// read before leaves the ids to it: files refer to the scene's own.
 void takeIDsFromFormer(QvExtension& extension, QvContentID const& wanted);

@@ -106,8 +106,10 @@ void releaseIDs(std::vector<Qv::QvWeakPtr<QvExtension>> const& formerContent)
 {
     for (auto const& former : formerContent) {
         Qv::QvSmartPtr<QvExtension> const extension = former.lock();
-        // The ids inside an instance follow that of the instance.
-        if (extension && (!extension->getOwner() || extension->getContentID().getAncestors().empty())) {
+        if (extension && !extension->getOwner()) {
+            leaveIDs(*extension);
+        } else if (extension && extension->getContentID().getAncestors().empty()) {
+            // The ids inside an instance follow that of the instance.
             extension->_setContentID(QvContentID::createUnique());
         }
     }

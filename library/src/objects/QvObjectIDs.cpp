@@ -75,16 +75,22 @@ bool isTaken(QvExtension& extension, QvContentID const& id)
     return isAnyTaken;
 }
 
+template <class Extension>
+Extension& topOf(Extension& extension)
+{
+    Extension* top = &extension;
+    while (top->getOwner()) {
+        top = top->getOwner();
+    }
+    return *top;
+}
+
 /// It came from another file into a scene, and stands alone now.
 bool isLeftOver(QvExtension const& extension)
 {
-    QvExtension const* root = &extension;
-    while (root->getOwner()) {
-        root = root->getOwner();
-    }
-    QvObject const* const object = root->toObject();
+    QvObject const* const object = topOf(extension).toObject();
     return !object || (!object->getDefinitionFileName().empty() &&
-                          !(object->getDefinitionFileName() == Qv::QvString<512>(root->getContentID().getFile())));
+                          !(object->getDefinitionFileName() == Qv::QvString<512>(object->getContentID().getFile())));
 }
 
 void setIDs(QvExtension& extension, QvContentID const& wanted)
@@ -142,6 +148,25 @@ void setFreeID(QvExtension& extension, QvContentID const& wanted)
     setIDs(extension, id);
 }
 
+bool isKeptPart(QvExtension const& extension)
+{
+    return !topOf(extension).getContentID().getAncestors().empty();
+}
+
+void leaveIDs(QvExtension& kept)
+{
+    QvExtension& top = topOf(kept);
+    // References would follow an extension that gets its new id while it is registered.
+    QvContentRegistry::unregisterExtension(&top);
+    visitExtensions(&top, [](QvExtension* extension) {
+        // Ids inside an instance follow from the one of the instance.
+        if (extension->getContentID().getAncestors().empty() || !_findInstanceRoot(extension->getOwner())) {
+            extension->_setContentID(QvContentID::createUnique());
+        }
+    });
+    QvContentRegistry::registerExtension(&top);
+}
+
 QvExtension* findInInstance(QvContentID const& id)
 {
     if (id.getAncestors().empty()) {
@@ -160,7 +185,7 @@ void takeIDsFromFormer(QvExtension& extension, QvContentID const& wanted)
 {
     QvExtension* const holder = QvContentRegistry::getExtension(wanted);
     if (holder && holder != &extension && isLeftOver(*holder)) {
-        holder->_setContentID(QvContentID::createUnique());
+        leaveIDs(*holder);
     }
     visitParts(
         extension, wanted, [](QvExtension& part, QvContentID const& partID, bool) { takeIDsFromFormer(part, partID); });

@@ -515,7 +515,11 @@ void QvObject::_syncChildren(QvObject const* definition, Pool& pool, CloneMap& c
             // One that has moved elsewhere gives back the id of its place here.
             QvExtension* const moved = QvContentRegistry::getExtension(id);
             if (moved && QvContentRegistry::getExtension(root->getContentID()) == root) {
-                moved->_setContentID(findFreeID(id));
+                if (isKeptPart(*moved)) {
+                    leaveIDs(*moved);
+                } else {
+                    moved->_setContentID(findFreeID(id));
+                }
             }
             // Its own children follow below.
             auto const isOriginal = [original](QvExtension const* extension) { return extension == original; };
