@@ -37,11 +37,12 @@ void ContentRegistryImplementation::removeListener(Listener* listener, QvContent
         return;
     }
     std::unique_lock lock(m_mutex);
+    // First: what the listener hears from another thread may have it add itself again.
+    waitForOthers(lock, listener);
     auto const entry = m_listeners.find(id.getRuntimeIDAsWords());
     if (entry != m_listeners.end() && entry->second.erase(listener) && entry->second.empty()) {
         m_listeners.erase(entry);
     }
-    waitForOthers(lock, listener);
 }
 
 bool ContentRegistryImplementation::isListening(Listener* listener, Words const& id) const

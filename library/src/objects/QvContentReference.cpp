@@ -141,6 +141,10 @@ void QvContentReference::_connectToRegistry()
 
 void QvContentReference::_disconnectFromRegistry()
 {
+    auto& registry = ContentRegistryImplementation::instance();
+    auto lock = registry.lock();
+    // All registrations end in one step: news that comes in between would connect the reference again.
+    registry.waitForOthers(lock, this);
     QvContentRegistry::removeListener(this, m_id);
     for (QvContentID const& ancestor : m_id.getAncestors()) {
         QvContentRegistry::removeListener(this, ancestor);

@@ -68,6 +68,7 @@ TEST_F(ApplyingSetup, GivesTheApplicationItsContentInOrder)
 
     // Again and again: the setup keeps its content. Somebody may keep the former copies.
     Qv::QvSmartPtr<QvExtension> former;
+    QvContentReference sound;
     for (int i = 0; i < 2; ++i) {
         m_setup->apply(m_application.get());
         EXPECT_EQ(modules(), (Names{"graphics", "sound", "engine"}));
@@ -76,6 +77,10 @@ TEST_F(ApplyingSetup, GivesTheApplicationItsContentInOrder)
         EXPECT_EQ(implementationAs<Pointer>(m_application->getExtension(0))->target.getValue(),
             m_application->getModule(1).getExtension());
         former = m_application->getModule(1).getExtension();
+        if (sound.isSet()) {
+            EXPECT_EQ(sound.getTarget(), former.get());
+        }
+        sound = former;
     }
     EXPECT_EQ(m_setup.getObject()->getExtensionCount(), 7u);
 

@@ -304,13 +304,15 @@ TEST_F(ExtensionDataTest, WhatSomebodyKeptOfAnObjectLeavesItsIdsToThatOfTheScene
     auto const getTank = [](QvObject* scene) { return child(child(scene, 0), 0); };
     Qv::QvSmartPtr<QvExtension> const kept = getTank(load(path("scene")).get());
     QvContentID const id = kept->getContentID();
-    QvContentID const gaugeID = child(kept.get(), 0)->getContentID();
+    QvContentReference const gauge(child(kept.get(), 0));
+    QvContentID const gaugeID = gauge.getContentID();
 
     auto const scene = load(path("scene"));
     ASSERT_TRUE(scene);
     QvExtension* const tank = getTank(scene.get());
     EXPECT_EQ(QvContentRegistry::getExtension(id), tank);
     EXPECT_EQ(QvContentRegistry::getExtension(gaugeID), child(tank, 0));
+    EXPECT_EQ(gauge.getTarget(), child(tank, 0));
 }
 
 TEST_F(ExtensionDataTest, ASceneHoldsManyCopiesOfTheObjectOfAFile)

@@ -166,6 +166,22 @@ TEST_F(QvObjectInstances, KeepAllTheirChildrenInTheRegistryWhenOneComesFromAnoth
     EXPECT_EQ(findLost(*m_instance), "");
 }
 
+TEST_F(QvObjectInstances, HaveTheReferencesToAFormerOneOfWhichSomebodyKeepsAPart)
+{
+    auto const valve = makePump("valve");
+    QvContentID const id = m_instance->getContentID();
+    for (char const* const name : {"first", "box"}) {
+        pumpOf(valve.get()).target = find("first");
+        QvContentReference const box(find("box"));
+        Qv::QvSmartPtr<QvExtension> const kept(find(name));
+        m_instance = nullptr;
+        m_instance = m_definition->instantiate(id);
+        EXPECT_EQ(pumpOf(valve.get()).target.getValue(), find("first")) << name;
+        EXPECT_EQ(box.getTarget(), find("box")) << name;
+        EXPECT_EQ(QvContentRegistry::getExtension(kept->getContentID()), kept.get());
+    }
+}
+
 TEST_F(QvObjectInstances, FollowTheFieldsOfTheirDefinition)
 {
     auto* const renamed = m_first->addInput("old", QvData::Types::kDoubleType, QvExtension::kLastIndex);
