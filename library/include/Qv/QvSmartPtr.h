@@ -14,8 +14,6 @@ class LivePointer;
 
 template <class T>
 class QvWeakPtr;
-template <class T>
-class WeakHandle;
 
 /// A pointer to U serves as a pointer to T.
 template <class U, class T>
@@ -119,7 +117,6 @@ private:
     friend class QvSmartPtr;
     friend class LivePointer<T>;
     friend class QvWeakPtr<T>;
-    friend class WeakHandle<T>;
 
     /// Gives the reference away without releasing it.
     T* detach() noexcept { return std::exchange(m_ptr, nullptr); }

@@ -2,8 +2,8 @@
 
 #include "Qv/AllSteps.h"
 #include "Qv/ForEachRemaining.h"
+#include "Qv/LivePointer.h"
 #include "Qv/QvConnectionBase.h"
-#include "Qv/WeakHandle.h"
 #include "QvData/NotificationScope.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
@@ -168,7 +168,7 @@ void QvInputOutputContainer::reportNewFields() const
     PendingFields pending;
     pending.swap(m_pendingApplication);
     for (auto const& [address, reference] : pending) {
-        m_applicationContext.executeLater([owner = WeakHandle(m_owner), field = reference] {
+        m_applicationContext.executeLater([owner = LivePointer(m_owner), field = reference] {
             // Another thread may drop the last handle of an extension that has left the application.
             QvSmartPtr<QvExtension> const held = owner.lock();
             if (!held || !field) {
@@ -221,7 +221,7 @@ void QvInputOutputContainer::showTextsLater()
     if (!context.isInApplication() || m_isShowDue.exchange(true)) {
         return;
     }
-    context.executeLater([extension = WeakHandle(m_owner)] {
+    context.executeLater([extension = LivePointer(m_owner)] {
         QvSmartPtr<QvExtension> const held = extension.lock();
         QvInputOutputContainer* const fields = held ? held->getFieldsContainer() : nullptr;
         // An application that has just ended calls this on any thread.
