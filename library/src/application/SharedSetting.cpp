@@ -2,7 +2,23 @@
 
 #include "events/EventManagerInternal.h"
 
+#include <utility>
+#include <vector>
+
 namespace QvSim {
+
+namespace {
+
+EventData renumber(EventData const& decision, std::uint32_t number)
+{
+    std::vector<std::uint8_t> value = decision.data();
+    value.resize(value.size() - sizeof number);
+    EventData renumbered(std::move(value));
+    renumbered << number;
+    return renumbered;
+}
+
+} // namespace
 
 bool SharedSetting::takes(EventData const& data, bool isMaster)
 {
@@ -17,7 +33,16 @@ bool SharedSetting::takes(EventData const& data, bool isMaster)
     }
     std::uint32_t number = 0;
     data >> number;
-    if (number <= m_decisionNumber) {
+    bool const isKnown = number < m_decisionNumber || data.data() == m_decision.data();
+    if (!isKnown && isMaster && m_decisionNumber != 0) {
+        // A master that has started again may decide before it hears what the former one has decided. The others keep
+        // that until they hear of a higher number.
+        m_decisionNumber = number + 1;
+        m_decision = renumber(m_decision, m_decisionNumber);
+        tell();
+        return false;
+    }
+    if (isKnown || number == m_decisionNumber) {
         return false;
     }
     m_decisionNumber = number;

@@ -5,7 +5,7 @@ using namespace QvSim;
 
 TEST(JoinedSharedSettingTest, AllHaveTheSameFrameRateAndSynchronizationMode)
 {
-    JoinedApplications::run(4, [](JoinedApplications& processes) {
+    JoinedApplications::run(5, [](JoinedApplications& processes) {
         QvApplication& application = processes.application();
         auto const ask = [&](double hertz, eSynchronizationMode mode) {
             EventData data;
@@ -49,5 +49,15 @@ TEST(JoinedSharedSettingTest, AllHaveTheSameFrameRateAndSynchronizationMode)
         processes.in(1, [&] { ask(25, eSynchronizationMode::kVSync); });
         runFrames();
         expectEverywhere(25, eSynchronizationMode::kVSync);
+
+        // One that decides before it has heard of the former decisions has decided last.
+        processes.crash(3);
+        processes.in(4, [&] {
+            application.setCommunicationModel(eCommunicationModel::kMaster);
+            ask(40, eSynchronizationMode::kSyncOff);
+            application.update();
+        });
+        joinLate(4);
+        expectEverywhere(40, eSynchronizationMode::kSyncOff);
     });
 }
