@@ -82,7 +82,7 @@ FieldOwners::Stamp FieldOwners::change(FieldBase const& field)
 {
     FieldToOwner& changed = setLastOwner(field, m_context.mLocalUuid, m_context.mFrame);
     if (!m_context.isMaster()) {
-        changed.mKnownSince = {};
+        changed.mKnownSince = ReplicationContext::kNoFrame;
     }
     return changed.mLastChange;
 }
@@ -93,10 +93,15 @@ void FieldOwners::follow(FieldBase const& field, QvUuid const& sender, Stamp con
     setLastOwner(field, sender, isAhead ? cause.frame : m_context.mFrame);
 }
 
+bool FieldOwners::canCompare(Stamp const& stamp) const
+{
+    return stamp.frame != ReplicationContext::kNoFrame && !isFarAway(stamp.frame, kLongestDelay);
+}
+
 bool FieldOwners::takeOver(FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp)
 {
     if (!stamp) {
-        setLastOwner(field, sender, m_context.mFrame + 1);
+        setLastOwner(field, sender, m_context.mFrame);
         return true;
     }
     FieldToOwner const* const entry = find(&field);
@@ -115,19 +120,27 @@ bool FieldOwners::isLater(Stamp const& stamp, QvUuid const& sender, FieldToOwner
                                      : distance(last.frame, stamp.frame) > 0;
 }
 
+/// What was changed before the first frame that this process reads counts from that frame on.
 void FieldOwners::noteFrame(FieldToOwner& entry) const
 {
-    if (!entry.mKnownSince) {
+    if (entry.mKnownSince == ReplicationContext::kNoFrame) {
         entry.mKnownSince = m_context.mFrame;
+        if (entry.mLastChange.frame == ReplicationContext::kNoFrame) {
+            entry.mLastChange.frame = m_context.mFrame;
+        }
     }
 }
 
 /// So is what was changed in the days of a former master, and what a former field at the same address was.
 bool FieldOwners::isOld(FieldToOwner const& entry) const
 {
-    return !entry.mField ||
-           (entry.mKnownSince && std::abs(distance(*entry.mKnownSince, m_context.mFrame)) >= kLongestWay) ||
-           std::abs(distance(entry.mLastChange.frame, m_context.mFrame)) >= kLongestDelay;
+    return !entry.mField || isFarAway(entry.mKnownSince, kLongestWay) ||
+           isFarAway(entry.mLastChange.frame, kLongestDelay);
+}
+
+bool FieldOwners::isFarAway(std::uint32_t frame, std::int32_t limit) const
+{
+    return frame != ReplicationContext::kNoFrame && std::abs(distance(frame, m_context.mFrame)) >= limit;
 }
 
 std::vector<QvData::Reference<FieldBase const>> FieldOwners::findFieldsOf(QvUuid const& owner) const

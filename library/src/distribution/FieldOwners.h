@@ -43,6 +43,8 @@ public:
 
     /// This process changes the field now.
     Stamp change(QvData::FieldBase const& field);
+    /// False for the stamp of a process that has not read any frame of this master yet.
+    bool canCompare(Stamp const& stamp) const;
     /// Another process has changed it. False when a later change is known. A change without a stamp is later than all
     /// that are known.
     bool takeOver(QvData::FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp);
@@ -67,8 +69,8 @@ private:
         QvUuid mOwner = QvUuid::NullUuid();
         Stamp mLastChange;
         /// When this process came to know of the change: the frame that it had read by then. For a change of its own it
-        /// is the next one, as that may be far ahead when the process was held up.
-        std::optional<std::uint32_t> mKnownSince;
+        /// is the next one, as that may be far ahead when the process was held up: kNoFrame until then.
+        std::uint32_t mKnownSince = 0;
     };
 
     FieldToOwner* find(QvData::FieldBase const* field);
@@ -76,6 +78,7 @@ private:
     FieldToOwner& _setOwner(QvData::FieldBase const& field, QvUuid const& owner, Stamp const& stamp);
     void noteFrame(FieldToOwner& entry) const;
     bool isOld(FieldToOwner const& entry) const;
+    bool isFarAway(std::uint32_t frame, std::int32_t limit) const;
     bool isLater(Stamp const& stamp, QvUuid const& sender, FieldToOwner const& entry) const;
 
     ReplicationContext const& m_context;

@@ -274,6 +274,12 @@ void FieldOwnership::sendChangedVectors()
 
 // Values from others
 
+void FieldOwnership::setFrame(std::uint32_t frame)
+{
+    m_context.mFrame = frame;
+    m_owners.eraseOld();
+}
+
 FieldOwnership::Reading::Reading(FieldOwnership& ownership, std::uint32_t frame)
     : m_ownership(ownership)
     , m_outer(ownership.m_received)
@@ -284,8 +290,7 @@ FieldOwnership::Reading::Reading(FieldOwnership& ownership, std::uint32_t frame)
         ownership.m_held.clear();
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueInPlayback, .isFrame = true};
     } else {
-        ownership.m_context.mFrame = frame;
-        ownership.m_owners.eraseOld();
+        ownership.setFrame(frame);
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueDefault, .isFrame = true};
     }
 }
@@ -295,14 +300,20 @@ FieldOwnership::Reading::Reading(
     : m_ownership(ownership)
     , m_outer(ownership.m_received)
 {
+    // A process that has joined may hear of changes before its first frame. Without the master's present number they
+    // would count as changes from long ago, and frames that the master wrote earlier would replace the new values.
+    if (ownership.m_context.mFrame == ReplicationContext::kNoFrame && stamp) {
+        ownership.setFrame(stamp->frame);
+    }
+    std::optional<Stamp> const comparable = stamp && ownership.m_owners.canCompare(*stamp) ? stamp : std::nullopt;
     Received& received = ownership.m_received;
     if (ownership.m_context._isPlaybackMode()) {
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueInPlayback};
     } else {
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueSingleFieldChange,
-            .mOwnerChanged = field.isValid() && ownership.takeOver(field, sender, stamp),
+            .mOwnerChanged = field.isValid() && ownership.takeOver(field, sender, comparable),
             .mSender = sender,
-            .mStamp = stamp.value_or(Stamp{ownership.m_context.mFrame + 1})};
+            .mStamp = comparable.value_or(Stamp{ownership.m_context.mFrame})};
     }
 }
 

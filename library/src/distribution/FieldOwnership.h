@@ -121,6 +121,8 @@ private:
     bool _shouldWriteValueSingleFieldChange(QvData::FieldBase& field);
     bool _shouldWriteValueInPlayback(QvData::FieldBase& field);
 
+    /// What the master has come to.
+    void setFrame(std::uint32_t frame);
     bool takeOver(QvData::FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp);
 
     ObservedFields& observe(QvData::FieldBase const& container);

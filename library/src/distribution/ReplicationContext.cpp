@@ -31,7 +31,8 @@ ReplicationContext::ReplicationContext(QvContentSerialization::eNetworkMode mode
     : mNetworkMode(mode)
     , mLocalUuid(makeLocalUuid(mode))
     , mExtensionHashMap(new QvExtensionHashMap)
-    , mFrame(isMaster() ? std::random_device()() : 0) // What slaves remember of a former master's frames means nothing.
+    // What slaves remember of a former master's frames means nothing.
+    , mFrame(isMaster() ? std::random_device()() : kNoFrame)
 {
 }
 

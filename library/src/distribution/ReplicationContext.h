@@ -43,12 +43,14 @@ struct ReplicationContext
     /// Ends the serializers of vectors that are gone.
     void forgetLostVectors();
 
+    static constexpr std::uint32_t kNoFrame = 0;
+
     QvContentSerialization::eNetworkMode const mNetworkMode;
     /// Null for the master: what belongs to it belongs to nobody.
     QvUuid const mLocalUuid;
     Qv::QvSmartPtr<QvExtensionHashMap> const mExtensionHashMap;
     /// The number of the frame that a master writes next, and of the last one that a slave has read. It goes on in
-    /// every mode, unlike the application's.
+    /// every mode, unlike the application's. kNoFrame for a slave that has just started.
     std::uint32_t mFrame;
     QvApplication* mApplication = nullptr;
     QvSmartInterface<NetworkConfiguration> mNetworkConfiguration;

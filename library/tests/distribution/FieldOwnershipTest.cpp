@@ -429,3 +429,37 @@ TEST_F(FieldOwnershipTest, ChangesWithoutStampsCountInTheOrderInWhichTheyCome)
         EXPECT_EQ(valueOf(kOtherSlave), value);
     }
 }
+
+/// The next frames were written before the master heard of the change.
+TEST_F(FieldOwnershipTest, ChangesCountBeforeAProcessHasReadItsFirstFrame)
+{
+    struct Case
+    {
+        char const* name;
+        std::vector<int> newcomers;
+    };
+    for (Case const& test : {Case{"a newcomer hears of a change", {kOtherSlave}}, Case{"a newcomer makes it", {kSlave}},
+             Case{"both have just joined", {kSlave, kOtherSlave}}}) {
+        SCOPED_TRACE(test.name);
+        // Masters begin to count anywhere.
+        for (std::uint32_t const masterFrame : {1000000000u, 3000000000u}) {
+            at(kMaster).context.mFrame = masterFrame;
+            startAnew();
+            for (int const newcomer : test.newcomers) {
+                at(newcomer).context.mFrame = ReplicationContext::kNoFrame;
+            }
+            set(kSlave, 1);
+            readEvent(kSlave, kOtherSlave);
+            for (int frame = 0; frame < 3; ++frame) {
+                writeFrame();
+                readAllFrames();
+            }
+            readEvent(kSlave, kMaster);
+            writeFrame();
+            readAllFrames();
+            for (int process = 0; process < kProcesses; ++process) {
+                EXPECT_EQ(heardBy(process), std::vector<int>{1}) << process;
+            }
+        }
+    }
+}
