@@ -93,4 +93,28 @@ void addAndRemoveReference(benchmark::State& state)
 
 BENCHMARK(addAndRemoveReference)->Arg(10)->Arg(1000)->Unit(benchmark::kMicrosecond);
 
+/// With the frame after the last reference.
+void addReferences(benchmark::State& state)
+{
+    Content const content(1, 0);
+    std::vector<Extension> extensions(static_cast<std::size_t>(state.range(0)));
+    for (Extension& extension : extensions) {
+        extension = content.makeExtension();
+    }
+    content.application->update();
+    QvContent::Configuration& configuration = *content.configurations[0];
+    for (auto _ : state) {
+        for (Extension const& extension : extensions) {
+            configuration.addReference(extension, Action::kModify);
+        }
+        content.application->update();
+        state.PauseTiming();
+        configuration.getExtensionConfigurations().clear();
+        content.application->update();
+        state.ResumeTiming();
+    }
+}
+
+BENCHMARK(addReferences)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+
 } // namespace
