@@ -7,7 +7,7 @@ namespace QvPersistence {
 
 char const* getBinaryArchiveSignature();
 
-/// Readers take this signature too.
+/// An older signature, which readers still accept.
 char const* getBinaryArchiveSignature_BackwardCompatiblity();
 
 std::uint32_t getBinaryArchiveVersion();

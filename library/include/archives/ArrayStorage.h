@@ -18,8 +18,8 @@
 
 namespace QvPersistence {
 
-/// The bytes that an element takes in a file at least: for classes that do not say more one, which may be a flag. Some
-/// archives keep numbers in 4 bytes.
+/// The bytes that an element takes in a file at least: 1 for classes without a specialisation. Some archives store
+/// numbers in 4 bytes.
 template <class T>
 constexpr std::size_t leastStoredSize()
 {
@@ -34,7 +34,7 @@ constexpr std::size_t leastStoredSize()
     }
 }
 
-/// Numbers that binary archives keep as they lie in memory: whole arrays of them pass at once.
+/// True for numbers that binary archives store as they lie in memory, so that a whole array is read or written at once.
 template <class Archive, class T, class = void>
 constexpr bool isStoredAsBlock = false;
 template <class Archive, class T>
@@ -54,8 +54,8 @@ void loadElements(Archive& archive, Array& array, std::size_t count)
         archive.load_array(elements, 0);
         return;
     }
-    // Every element needs its own bytes. Arrays inside one another that all announce the rest of the file would take
-    // many times its size.
+    // Every element needs its own bytes. Without this sum, arrays inside one another could each announce the rest of
+    // the file and take many times its size in memory.
     unsigned long& announced = archive.getAnnouncedBytes();
     announced += count * leastSize;
     for (auto& element : array) {
@@ -86,8 +86,8 @@ void serialize(Archive& archive, Qv::QvArray<T>& array, unsigned int)
     }
 }
 
-/// The same for a vector, in the library's own form. That one's reader would take memory for any count. Vectors of
-/// numbers have another form, for which the library's header is included where they are stored.
+/// Vectors in Boost's format. Replaces Boost's reader, which takes memory for any count that a damaged file announces.
+/// Vectors of numbers have another format: include Boost's header where they are stored.
 template <std::derived_from<QvPersistence::QvArchive> Archive, class T>
 requires(!std::is_arithmetic_v<T>) void serialize(Archive& archive, std::vector<T>& vector, unsigned int)
 {

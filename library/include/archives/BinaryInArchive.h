@@ -27,7 +27,7 @@ class BinaryInArchive : public QvArchive,
                         public boostQv::serialization::shared_ptr_helper<boostQv::shared_ptr>
 {
 public:
-    /// As the archive was written, see BinaryOutArchive.
+    /// Has to be the mode in which the archive was written, see BinaryOutArchive.
     enum OptimizationMode : std::uint32_t
     {
         eNormal = 0,
@@ -36,21 +36,22 @@ public:
 
     BinaryInArchive(std::istream& stream, unsigned int flags);
     BinaryInArchive(std::istream& stream, unsigned int flags, OptimizationMode mode);
-    /// The library's flags no_header and no_codecvt count. The version is that of an archive without header.
+    /// Of Boost's flags no_header and no_codecvt have an effect. `archiveVersion` is used for an archive without
+    /// header.
     BinaryInArchive(std::istream& stream, unsigned int flags, OptimizationMode mode, unsigned int boostFlags,
         unsigned int archiveVersion);
     ~BinaryInArchive() override;
 
-    /// Throws when the stream cannot hold that many elements of at least this many bytes each, unless they are few. To
-    /// be asked before memory is taken for a number that was read.
+    /// Throws when the stream cannot hold that many elements of at least this many bytes each, unless they are few.
+    /// Call this before memory is taken for a count that was read.
     void checkCount(unsigned long count, std::size_t leastStoredSize) const;
 
-    /// What the elements that are still to come need at least, of all arrays that are being read.
+    /// The bytes that the elements still to be read need at least, summed over all arrays in progress.
     unsigned long& getAnnouncedBytes() { return m_announcedBytes; }
 
     LoadedObjects& getLoadedObjects() { return m_loadedObjects; }
 
-    // What the library asks of an archive; values reach it by operator>> and operator&.
+    // What Boost requires of an archive. Callers use operator>> and operator&.
 
     template <class T>
     void load_override(T& value)

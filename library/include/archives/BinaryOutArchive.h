@@ -24,8 +24,8 @@ class BinaryOutArchive : public QvArchive,
                          public boostQv::archive::binary_oarchive_impl<BinaryOutArchive, char, std::char_traits<char>>
 {
 public:
-    /// The compact form keeps doubles as floats, knows no object again and loses all pointers. Its reader has to be
-    /// told of it.
+    /// The compact form stores doubles as floats, writes an object again each time it comes, and drops all pointers.
+    /// The archive does not say so: its reader has to be given the same mode.
     enum OptimizationMode : std::uint32_t
     {
         eNormal = 0,
@@ -34,13 +34,13 @@ public:
 
     BinaryOutArchive(std::ostream& stream, unsigned int flags);
     BinaryOutArchive(std::ostream& stream, unsigned int flags, OptimizationMode mode);
-    /// The library's flags no_header and no_codecvt count.
+    /// Of Boost's flags no_header and no_codecvt have an effect.
     BinaryOutArchive(std::ostream& stream, unsigned int flags, OptimizationMode mode, unsigned int boostFlags);
     ~BinaryOutArchive() override;
 
     SavedObjects& getSavedObjects() { return m_savedObjects; }
 
-    // What the library asks of an archive; values reach it by operator<< and operator&.
+    // What Boost requires of an archive. Callers use operator<< and operator&.
 
     template <class T>
     void save_override(T& value)

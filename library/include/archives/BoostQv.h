@@ -3,6 +3,6 @@
 namespace boost {
 }
 
-/// The libraries that archives are built on, under the name that this system's interfaces use. Whoever adds classes or
-/// specialisations there opens namespace boost itself.
+/// Boost, under the name that this system's interfaces use. Code that adds classes or specialisations to Boost opens
+/// namespace boost itself: an alias cannot be opened.
 namespace boostQv = boost;

@@ -2,7 +2,7 @@
 
 #include <boost/archive/detail/register_archive.hpp>
 
-// The library's headers register its own XML archives, for which every stored class would have to be built as well.
+// Boost's headers register Boost's own XML archives, and every stored class would then be compiled for these, too.
 #pragma push_macro("BOOST_SERIALIZATION_REGISTER_ARCHIVE")
 #undef BOOST_SERIALIZATION_REGISTER_ARCHIVE
 #define BOOST_SERIALIZATION_REGISTER_ARCHIVE(Archive)

@@ -13,7 +13,7 @@ namespace QvPersistence {
 
 /// Stores bytes that only a plug-in understands: their number and, when there are any, themselves.
 ///
-/// JSON documents have no form for them. Writing some logs an error, and zeros are read in their place.
+/// JSON documents have no form for raw bytes: writing some logs an error, and reading gives zeros.
 template <class Archive>
 void serializeBytes(Archive& archive, char const* sizeName, char const* name, std::string& bytes)
 {

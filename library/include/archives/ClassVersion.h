@@ -4,8 +4,8 @@
 #include <boost/mpl/integral_c_tag.hpp>
 #include <boost/serialization/version.hpp>
 
-/// Gives a class its version in files, usually a date such as 620160428. The library's own macro refuses numbers above
-/// 255. At namespace scope, outside of any namespace; every source file that archives the class must see it.
+/// Gives a class its version in files, usually a date such as 620160428. Boost's own macro refuses numbers above 255.
+/// Use this one outside of any namespace, where every source file that archives the class sees it.
 #define QV_CLASS_VERSION(Type, Version)                                                                                \
     template <>                                                                                                        \
     struct boost::serialization::version<Type>                                                                         \

@@ -14,7 +14,7 @@ BOOST_CLASS_TRACKING(QvSim::QvContentID, boost::serialization::track_never)
 QV_CLASS_VERSION(QvSim::QvContentReference, 620141219)
 BOOST_CLASS_TRACKING(QvSim::QvContentReference, boost::serialization::track_never)
 
-/// The text of the identifier at least.
+/// An id takes at least the length of its identifier's text.
 template <>
 constexpr std::size_t QvPersistence::leastStoredSize<QvSim::QvContentID>()
 {

@@ -9,8 +9,8 @@ class QvObject;
 
 namespace boost::serialization {
 
-/// What an archive has created and cannot use goes by its reference count: those who observe it hear of it, and those
-/// who have it keep it.
+/// Boost calls this for an extension that an archive has created and cannot use. The extension is released, not
+/// deleted: its observers are told when it ends, and it stays alive while other code refers to it.
 template <>
 void access::destroy(QvSim::QvExtension const* extension);
 template <>

@@ -5,8 +5,9 @@ namespace QvPersistence {
 class QvArchive;
 class QvFile;
 
-/// Makes a file the archive's current one for as long as it lives, so that code deep inside the body can leave work to
-/// it. It shares the ownership meanwhile: a file that no QvSmartPtr holds would go with this guard.
+/// Makes a file the archive's current one for as long as this guard lives, so that code deep inside the body can give
+/// the file work for later. The guard shares the ownership of the file, and would destroy one that no other QvSmartPtr
+/// holds.
 class FileStackHelper
 {
 public:

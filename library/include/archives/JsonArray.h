@@ -24,10 +24,10 @@ inline constexpr bool isJsonArray<Qv::QvArray<T>> = true;
 template <class T>
 inline constexpr bool isJsonArray<std::vector<T>> = true;
 
-// The rest are arrays, too. The library's own form would give every element the same name, of which a JSON object keeps
-// the last one only.
+// The types below are written as JSON arrays, too. Boost's own form gives every element the same name, and a JSON
+// object would keep only the last of them.
 
-/// Of a fixed length. Elements that are not stored stay as they are.
+/// Sequences of a fixed length. Elements that are not stored stay as they are.
 template <class T>
 inline constexpr bool isJsonFixedArray = false;
 template <class T, std::size_t N>
@@ -35,7 +35,7 @@ inline constexpr bool isJsonFixedArray<std::array<T, N>> = true;
 template <class T, std::size_t N>
 inline constexpr bool isJsonFixedArray<T[N]> = !std::is_same_v<std::remove_const_t<T>, char>;
 
-/// What is read takes the place of all elements.
+/// Collections that lose all their elements before the stored ones are read.
 template <class T>
 inline constexpr bool isJsonCollection = false;
 template <class... T>

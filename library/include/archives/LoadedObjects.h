@@ -20,7 +20,7 @@ namespace QvPersistence {
 
 /// The classes and objects that an input archive has met so far. Files refer to both by number, in the order in which
 /// they first appeared; a number, name or class that does not fit is refused with an archive exception. Every input
-/// archive holds one and passes the library's calls for objects and pointers to it.
+/// archive holds one and passes Boost's calls for objects and pointers to it.
 ///
 /// The pointer with which an object comes owns it: see LoadedPointers.
 class LoadedObjects
@@ -31,8 +31,8 @@ public:
     using TypeInfo = boost::serialization::extended_type_info;
     using Finder = PointerClass const* (*)(TypeInfo const&);
 
-    /// What a pointer designates, and whether the archive has created that for it. The address is that of the part of
-    /// the declared type, when there is one.
+    /// What a pointer designates, and whether the archive has created that object for it. The address is that of the
+    /// object's part of the type that loadPointer() was given, or of the whole object without a type.
     struct Target
     {
         void* object;
@@ -48,24 +48,25 @@ public:
     template <class Archive>
     void loadObject(Archive& archive, void* object, Class const& serializer);
 
-    /// Whether the object is the one that a pointer is being filled with. It is there now, and its data comes next. For
-    /// archives that read the data of some classes in their own way, instead of loadObject().
+    /// Answers whether create() is making this object, and notes that its constructor has succeeded. Its data comes
+    /// next. An archive that reads the data of some classes itself, without loadObject(), has to call this first.
     bool startPending(void const* object, Class const& serializer);
 
-    /// An object that fails to load is destroyed. With a type given, only objects that are of it are taken.
+    /// An object that fails to load is destroyed. With a type given, objects of other types are refused.
     template <class Archive>
     Target loadPointer(Archive& archive, PointerClass const* declared, Finder find, TypeInfo const* type = nullptr);
 
-    /// A container has moved the object that was read last, with all that lies in it.
+    /// Boost calls this when a container has moved the object that was read last, with all its members. Later
+    /// references to the object then lead to the new address.
     void resetObjectAddress(void const* newAddress, void const* oldAddress);
 
-    /// Destroys every object that was created for a pointer, whoever has it by now.
+    /// Destroys every object that was created for a pointer, also those that other code owns by now.
     void deleteCreatedPointers();
 
-    /// The pointers that brought their objects, in the order in which these were complete.
+    /// The addresses of the pointers for which an object was created, in the order in which the objects were complete.
     std::vector<void const*>& getOwningPointers() { return m_owningPointers; }
 
-    /// While it is set, pointers may only designate objects whose data is being read.
+    /// While this is true, a pointer may only designate an object whose data is being read. See loadHolder().
     bool& takesOnlyHolders() { return m_takesOnlyHolders; }
 
 private:
@@ -75,7 +76,7 @@ private:
         boost::archive::version_type version;
         boost::archive::tracking_type isTracked;
         bool isInitialized = false;
-        /// The type that pointers to such objects had last, and where the part of that type lies.
+        /// The last type that getPart() was asked for, and where that part lies in objects of this class.
         TypeInfo const* partType = nullptr;
         std::ptrdiff_t partOffset = 0;
     };
@@ -90,18 +91,20 @@ private:
         void const* holder = nullptr;
     };
 
-    /// The object that a pointer is being filled with: the library asks for its data by loadObject().
+    /// The object that create() is making. Boost constructs it and then calls loadObject() for its data: startPending()
+    /// recognises that call, so that no second class record is read.
     struct Pending
     {
         void* object = nullptr;
         Class const* serializer = nullptr;
         std::size_t classID = 0;
         TypeInfo const* type = nullptr;
-        /// The address for the pointer, from the moment on at which the object is constructed.
+        /// The address for the pointer. Null until the object is constructed.
         void* target = nullptr;
     };
 
-    /// The part of the object that is of the type; the object itself without one. Throws when it is no such thing.
+    /// The part of the object that is of the type; the object itself for a null type. Throws when the object is not of
+    /// that type.
     void* getPart(void* object, std::size_t classID, TypeInfo const* type);
 
     std::size_t getClassID(Class const& serializer);

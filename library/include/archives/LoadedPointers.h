@@ -17,10 +17,10 @@
 
 namespace QvPersistence {
 
-/// For a serialize function that reads pointers and will own their objects: reads them into `pointers` and takes the
-/// objects then. A file may hold one pointer twice, or one to an object that is somebody else's and perhaps gone: those
-/// are no objects to own. What has been read goes with this guard when an exception passes, so that a file that cannot
-/// be read leaves nothing behind.
+/// For a serialize function that reads pointers and will own their objects: reads them into `pointers`, and take() then
+/// answers the objects. A damaged file may hold a pointer twice, or one to an object that has another owner and may be
+/// destroyed: take() does not hand out these. When an exception passes, this guard deletes the objects that have been
+/// read.
 template <class T>
 class LoadedPointers
 {
@@ -37,8 +37,8 @@ public:
 
     ~LoadedPointers() { takeOwned(); }
 
-    /// An entry for every pointer; null for a null pointer and for an object that came with another pointer. When that
-    /// stands in this list too, copy(object) makes the entry.
+    /// An entry for every pointer; null for a null pointer and for an object that came with another pointer. If that
+    /// other pointer stands in this list too, copy(object) makes the entry.
     template <class Copy>
     std::vector<std::unique_ptr<T>> take(Copy copy)
     {
@@ -71,7 +71,8 @@ private:
     std::vector<std::unique_ptr<T>> takeOwned()
     {
         std::vector<std::unique_ptr<T>> objects(pointers.size());
-        // Readers of single pointers may have left theirs between those of this list.
+        // Other pointers may have been read meanwhile, such as those inside the objects: only the ones in this list
+        // count.
         for (std::size_t owning = m_firstOwning; owning < m_owningPointers.size(); ++owning) {
             auto const* const pointer = static_cast<T* const*>(m_owningPointers[owning]);
             if (!std::less<>()(pointer, pointers.begin()) && std::less<>()(pointer, pointers.end())) {
@@ -109,8 +110,8 @@ std::unique_ptr<T> loadOwned(Archive& archive, char const* name)
     return loaded.take();
 }
 
-/// Reads a pointer to the object around this one, which is being read itself. Anything else is refused: nobody would
-/// own a new object, and one that was read before may be gone.
+/// Reads a pointer to the object that contains this one and is still being read. Any other object is refused: a new one
+/// would have no owner, and one that was read before may be destroyed.
 template <class Archive, class T>
 void loadHolder(Archive& archive, char const* name, T*& holder)
 {

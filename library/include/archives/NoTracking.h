@@ -8,8 +8,8 @@
 
 namespace boost::serialization {
 
-/// Stores a value in full wherever it stands, although archives know objects of its class again by their address. For
-/// copies on the stack, of which two may share one address.
+/// Stores a value in full each time, although archives recognise objects of its class by their address and store them
+/// once. For copies on the stack: two different ones may have the same address, one after the other.
 template <class T>
 struct NoTracking : traits<NoTracking<T>, object_class_info, track_never, version<T>::value>
 {

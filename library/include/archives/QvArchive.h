@@ -17,12 +17,12 @@ namespace QvPersistence {
 
 class QvFile;
 
-/// What all archives offer to the code that stores and loads objects: where the file lies, whose data it is and who can
-/// finish the work when everything is read. An archive serves one thread and one body, then it goes.
+/// What all archives offer to the code that stores and loads objects: the path of the file, the object whose data it
+/// is, and work to be done when the whole file is read. An archive serves one thread and one file body.
 class QvArchive
 {
 public:
-    /// Bits of the flags that decide about the form of a file; the file container passes them on.
+    /// Bits of the flags that decide about the form of a file. The file container passes them to the archive.
     enum Flags : unsigned int
     {
         eOneByteClassVersions = 0x10,
@@ -34,8 +34,8 @@ public:
     QvArchive& operator=(QvArchive const&) = delete;
     virtual ~QvArchive() = 0;
 
-    /// Runs the function when the innermost file in progress is read or written whole. Without such a file it is
-    /// dropped. See whenLoaded() for functions that work on a field.
+    /// Runs the function when the innermost file in progress has been read or written completely. Without such a file
+    /// the function never runs. See whenLoaded() for functions that work on a field.
     void addPostProcess(std::function<void()> function);
 
     /// The absolute path of the file whose body is read or written; file names inside are stored relative to it.
@@ -47,7 +47,7 @@ public:
         m_convertedFilenames.clear();
     }
 
-    /// The file names in the body and what they are on the other side, see serializeFilename().
+    /// File names that serializeFilename() has converted already, with the results.
     std::unordered_map<std::string, std::string>& getConvertedFilenames() { return m_convertedFilenames; }
 
     /// A copy that lives as long as the archive, see serializeCopy().

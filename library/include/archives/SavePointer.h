@@ -11,13 +11,13 @@
 
 namespace QvPersistence {
 
-/// Writes a pointer as the library does, which searches its tables for the class of every object: here it does so once
-/// for all objects of a class.
+/// Writes a pointer as Boost does. Boost searches its tables for the class of every object; here the search is made
+/// once for each class.
 template <class Archive, class T>
 void savePointer(Archive& archive, T* pointer)
 {
-    using Library = boost::archive::detail::save_pointer_type<Archive>;
-    // For any other declared type the library has to do something each time.
+    using Boost = boost::archive::detail::save_pointer_type<Archive>;
+    // For any other declared type Boost has to do something each time.
     if constexpr (std::is_abstract_v<T>) {
         using Type = typename boost::serialization::type_info_implementation<std::remove_const_t<T>>::type;
         using Classes = boost::archive::detail::archive_serializer_map<Archive>;
@@ -28,7 +28,7 @@ void savePointer(Archive& archive, T* pointer)
                 archive.save_pointer(dynamic_cast<void const*>(pointer), known);
                 return;
             }
-            Library::invoke(archive, pointer);
+            Boost::invoke(archive, pointer);
             auto const* const stored =
                 boost::serialization::singleton<Type>::get_const_instance().get_derived_extended_type_info(*pointer);
             objects.rememberPointerClass(typeid(T), type,
@@ -37,7 +37,7 @@ void savePointer(Archive& archive, T* pointer)
             return;
         }
     }
-    Library::invoke(archive, pointer);
+    Boost::invoke(archive, pointer);
 }
 
 } // namespace QvPersistence

@@ -15,8 +15,8 @@ class basic_pointer_oserializer;
 namespace QvPersistence {
 
 /// The classes and objects that an output archive has written so far: the counterpart of LoadedObjects. Both are
-/// numbered in the order in which they first appear. The binary archive holds one and passes the library's calls for
-/// objects and pointers to it: the library's own tables take longer than all that is written.
+/// numbered in the order in which they first appear. The binary archive holds one and passes Boost's calls for objects
+/// and pointers to it: Boost's own tables take longer than all the writing.
 class SavedObjects
 {
 public:
@@ -30,7 +30,7 @@ public:
     template <class Archive>
     void savePointer(Archive& archive, void const* object, PointerClass const& pointerClass);
 
-    /// How objects of the type are written that pointers to the declared one designate. Null until it is remembered.
+    /// Boost's serializer for objects of class `type` behind pointers to `declared`. Null until rememberPointerClass().
     PointerClass const* findPointerClass(std::type_info const& declared, std::type_info const& type) const;
     void rememberPointerClass(
         std::type_info const& declared, std::type_info const& type, PointerClass const& pointerClass);
@@ -41,11 +41,11 @@ private:
         Class const* serializer;
         bool hasRecord;
         bool isTracked;
-        /// Its record stands in the archive.
+        /// The record of the class stands in the archive.
         bool isWritten = false;
     };
 
-    /// One object may lie at the start of another: then they differ by their classes.
+    /// An object and its first member have the same address, so the class is part of the key.
     struct ObjectEntry
     {
         void const* address = nullptr;
@@ -61,7 +61,8 @@ private:
         PointerClass const* pointerClass;
     };
 
-    /// The object that a pointer brings: the library asks for its data by saveObject().
+    /// The object that is being written for a pointer. Boost calls saveObject() for its data, which must not write a
+    /// second record.
     struct Pending
     {
         void const* object = nullptr;

@@ -9,8 +9,8 @@
 
 namespace QvPersistence {
 
-/// Whether archives know objects of the class again by their address. For most classes they do as soon as any code in
-/// the process, be it never called, can save such an object through a pointer.
+/// True when archives recognise objects of the class by their address and store them once. For most classes that is so
+/// as soon as any code in the process, even if never called, can save such an object through a pointer.
 template <class Archive, class T>
 bool isTracked()
 {
@@ -22,9 +22,9 @@ bool isTracked()
     return false;
 }
 
-/// Stores a value that is about to end, such as a local variable. The next one may get its address: an archive that
-/// tracks the class would take both for one object, and lose the second value. What it writes lives as long as the
-/// archive then.
+/// Stores a value that is about to end, such as a local variable. The next local variable may get the same address: an
+/// archive that tracks the class would take both for one object, and lose the second value. So it writes a copy, which
+/// lives as long as the archive.
 template <class Archive, class T>
 void serializeCopy(Archive& archive, char const* name, T& value)
 {

@@ -31,9 +31,8 @@
 /// 4. That name, QV_CLASS_VERSION and BOOST_CLASS_TRACKING must be seen by every source file that stores such objects,
 ///    as a member or a base too: they stand in `<Class>Storage.h` when there is more than one.
 ///
-/// What a serialize function reads comes from strangers. The archives refuse wrong numbers of classes, objects and
-/// elements; checking the values is the function's part, and so is the ownership of what it reads through pointers (see
-/// LoadedPointers).
+/// A serialize function may read a damaged or hostile file. The archives refuse wrong numbers of classes, objects and
+/// elements. The function has to check the values, and to own what it reads through pointers (see LoadedPointers).
 BOOST_SERIALIZATION_REGISTER_ARCHIVE(QvPersistence::BinaryOutArchive)
 BOOST_SERIALIZATION_REGISTER_ARCHIVE(QvPersistence::BinaryInArchive)
 BOOST_SERIALIZATION_REGISTER_ARCHIVE(QvPersistence::XmlOutArchive)

@@ -16,8 +16,8 @@
 
 #include <boost/serialization/tracking.hpp>
 
-/// How files hold plain values. Version and tracking are part of the form: whoever stores a value has to see them, and
-/// Storable.h brings them along.
+/// How files hold plain values. Version and tracking are part of the form, so every source file that stores a value has
+/// to see them: Storable.h includes this header.
 
 QV_CLASS_VERSION(Qv::QvBase, 520100709)
 BOOST_CLASS_TRACKING(Qv::QvBase, boost::serialization::track_always)

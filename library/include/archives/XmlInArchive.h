@@ -21,20 +21,20 @@ class XmlInArchive : public QvArchive,
                      public boostQv::serialization::shared_ptr_helper<boostQv::shared_ptr>
 {
 public:
-    /// The second flags are the library's own: no_header, no_codecvt, no_xml_tag_checking.
+    /// `boostFlags` are Boost's no_header, no_codecvt and no_xml_tag_checking.
     XmlInArchive(std::istream& stream, unsigned int flags, unsigned int boostFlags);
     ~XmlInArchive() override;
 
-    /// Throws when the stream cannot hold that many elements, unless they are few. To be asked before memory is taken
-    /// for a number that was read.
+    /// Throws when the stream cannot hold that many elements, unless they are few. Call this before memory is taken for
+    /// a count that was read.
     void checkCount(unsigned long count, std::size_t leastStoredSize) const;
 
-    /// What the elements that are still to come need at least, of all arrays that are being read.
+    /// The bytes that the elements still to be read need at least, summed over all arrays in progress.
     unsigned long& getAnnouncedBytes() { return m_announcedBytes; }
 
     LoadedObjects& getLoadedObjects() { return m_loadedObjects; }
 
-    // What the library asks of an archive; values reach it by operator>> and operator&.
+    // What Boost requires of an archive. Callers use operator>> and operator&.
 
     template <class T>
     void load_override(T& value)

@@ -9,15 +9,15 @@
 namespace QvPersistence {
 
 /// Writes the XML form of files: an element for every named value. Numbers that are not finite become the largest
-/// finite ones, which readers understand. Borrows the stream; the text ends when the archive goes.
+/// finite ones, which readers understand. Borrows the stream; the destructor writes the end of the text.
 class XmlOutArchive : public QvArchive, public boostQv::archive::xml_oarchive_impl<XmlOutArchive>
 {
 public:
-    /// The second flags are the library's own: no_header, no_codecvt, no_xml_tag_checking.
+    /// `boostFlags` are Boost's no_header, no_codecvt and no_xml_tag_checking.
     XmlOutArchive(std::ostream& stream, unsigned int flags, unsigned int boostFlags);
     ~XmlOutArchive() override;
 
-    // What the library asks of an archive; values reach it by operator<< and operator&.
+    // What Boost requires of an archive. Callers use operator<< and operator&.
 
     template <class T>
     void save(T const& value)

@@ -30,7 +30,7 @@ class JSONInArchiveInternalData;
 
 namespace boost::archive {
 
-/// Reads what json_oarchive writes, in the same two forms. Parses the whole stream when it is made. A value whose
+/// Reads what json_oarchive writes, in the same two forms. The constructor parses the whole stream. A value whose
 /// member the document lacks stays as it is. Borrows the stream.
 class json_iarchive : public detail::common_iarchive<json_iarchive>,
                       public serialization::shared_ptr_helper<boost::shared_ptr>,
@@ -41,16 +41,16 @@ public:
     json_iarchive(std::istream& stream, unsigned int flags);
     ~json_iarchive() override;
 
-    /// Whether the stream holds JSON. The errors, if there is a text for them, say where it does not.
+    /// True when the stream holds JSON. Otherwise `errors`, unless null, gets the messages of the reader.
     static bool validateSyntax(std::istream& stream, std::string* errors);
 
-    /// Before the first value.
+    /// To be called before the first value is read.
     void enableBoostPointerTracking(bool enable) { m_isTracking = enable; }
 
     bool isBoostPointerTrackingEnabled() const { return m_isTracking; }
 
-    /// Opens the member of that name in the open value; false, and nothing to end, when there is none. Without a name
-    /// the open value stays open.
+    /// Opens the member of that name in the open value. False when there is none: then load_end() must not be called.
+    /// With a null name the open value stays open.
     bool load_start(char const* name);
     void load_end(char const* name);
     /// The open value has a member of that name.
@@ -85,7 +85,7 @@ public:
             }
             endArrayValue();
         } else if constexpr (QvPersistence::isWrittenAsJsonArray<T>) {
-            // Older files have the library's form.
+            // Older files have Boost's form.
             if (hasMember("count") || hasMember("elems")) {
                 archive::load(*this, value);
             } else {
@@ -100,12 +100,12 @@ public:
     void load_override(serialization::nvp<T> const& item)
     {
         if constexpr (std::is_base_of_v<QvData::FieldBase, T>) {
-            // The library gives what a pointer designates no name.
+            // Boost passes no name when it reads the object behind a pointer.
             if (!item.name()) {
                 using Serializer = detail::iserializer<json_iarchive, T>;
                 auto const& serializer = serialization::singleton<Serializer>::get_const_instance();
                 m_loadedObjects.startPending(&item.value(), serializer);
-                // Whoever made it gives it away.
+                // The pointer's reader will own the field.
                 item.value()._setDeletable(true);
             }
             if (std::is_same_v<T, QvData::FieldBase> || std::is_same_v<T, QvData::Container> || !item.name()) {
@@ -136,13 +136,13 @@ public:
     void load(float& value);
     void load(double& value);
     void load(std::string& text);
-    /// The text and its end must fit.
+    /// `text` must have room for the text and a final zero.
     void load(char* text);
     void load(version_type& version);
     void load(serialization::item_version_type& version);
     void load(serialization::collection_size_type& count);
 
-    /// Other integers, also those of 64 bits, stand in the document in 32.
+    /// Other integers. The document holds 32 bits of each, also for 64-bit types.
     template <std::integral T>
     void load(T& value)
     {
@@ -154,8 +154,8 @@ public:
     /// Documents hold no raw bytes: does nothing.
     void load_binary(void* bytes, std::size_t count);
 
-    /// How many of the raw bytes that a document announces may stand as zeros in memory. Nothing in it backs their
-    /// number: all together are limited.
+    /// Answers how many zeros may stand in memory for raw bytes that a document announces. No text in the document
+    /// backs their number, so their sum is limited.
     std::size_t takeZeros(std::size_t count);
 
     void load(QvMath::Vector2T<double>& value);
@@ -166,7 +166,7 @@ public:
     void load(Qv::QvTransform& value);
     void load(Qv::QvColor& value);
 
-    /// The value of the field alone, in the form without tracking whatever the archive's own is.
+    /// Reads only the value of the field. It has the form without tracking, also in an archive with tracking.
     void load(QvData::FieldBase& field);
     void load(QvData::Container& container);
     void load(QvData::FieldArrayBase& array);
@@ -215,12 +215,13 @@ private:
 
     bool isReadingObjects() const { return m_isTracking && !m_isInFieldValue; }
 
-    /// Without a name the open value is the record of the field.
+    /// With a null name the open value is the record of the field.
     bool startFieldValue(char const* name);
     void endFieldValue();
 
     version_type getClassVersion(unsigned int absent) const;
-    /// Only the first object of a class tells about it, and that one may have been in a member that is missing.
+    /// True when the document is partial and the open value has no class information: only the first object of a class
+    /// has it, and that may have been in a member that is missing.
     bool lacksClassInformation() const;
 
     std::unique_ptr<QvPersistence::JSONInArchiveInternalData> m_document;
@@ -228,8 +229,8 @@ private:
     bool m_isInFieldValue = false;
     std::size_t m_zerosLeft = std::size_t(16) << 20;
     QvPersistence::LoadedObjects m_loadedObjects;
-    // The numbers that the document gives to classes and objects, and those that they have here. Its own have gaps
-    // where members are missing.
+    // The document's numbers of classes and objects, with those that m_loadedObjects gives them. The document's have
+    // gaps where members are missing.
     std::unordered_map<int, class_id_type> m_classIDs;
     std::unordered_map<unsigned int, std::size_t> m_objectIDs;
 };

@@ -24,22 +24,22 @@ class JSONOutArchiveInternalData;
 
 namespace boost::archive {
 
-/// Writes the JSON form of files. The document grows in memory; its text goes to the stream when the archive goes.
+/// Writes the JSON form of files. The document grows in memory; the destructor writes its text to the stream.
 ///
 /// Without pointer tracking values are written as people would write them, and pointers not at all. With it, which is
-/// the form of whole files, objects carry the library's class information. Borrows the stream.
+/// the form of whole files, objects carry Boost's class information. Borrows the stream.
 class json_oarchive : public detail::common_oarchive<json_oarchive>, public QvPersistence::QvArchive
 {
 public:
     json_oarchive(std::ostream& stream, unsigned int flags);
     ~json_oarchive() override;
 
-    /// Before the first value.
+    /// To be called before the first value is written.
     void enableBoostPointerTracking(bool enable) { m_isTracking = enable; }
 
     bool isBoostPointerTrackingEnabled() const { return m_isTracking; }
 
-    /// Brackets the value of a member. Without a name the value goes into the one that is open.
+    /// Stand before and after the value of a member. With a null name the value goes into the open one.
     void save_start(char const* name);
     void save_end(char const* name);
 
@@ -50,7 +50,7 @@ public:
     void endArrayValueItem();
     void endArrayValue();
 
-    // What the library asks of an archive; values reach it by operator<< and operator&.
+    // What Boost requires of an archive. Callers use operator<< and operator&.
 
     template <class T>
     void save_override(T& value)
@@ -74,7 +74,7 @@ public:
     {
         using Value = std::remove_const_t<T>;
         if constexpr (std::is_base_of_v<QvData::FieldBase, Value>) {
-            // The library gives what a pointer designates no name.
+            // Boost passes no name when it writes the object behind a pointer.
             if (std::is_same_v<Value, QvData::FieldBase> || std::is_same_v<Value, QvData::Container> || !item.name()) {
                 startFieldValue();
                 save(static_cast<QvData::FieldBase const&>(item.const_value()));
@@ -129,7 +129,7 @@ public:
     void save(Qv::QvTransform const& value);
     void save(Qv::QvColor const& value);
 
-    /// The value of the field alone, in the form without tracking whatever the archive's own is.
+    /// Writes only the value of the field, in the form without tracking, also in an archive with tracking.
     void save(QvData::FieldBase const& field);
     void save(QvData::Container const& container);
     void save(QvData::FieldArrayBase const& array);

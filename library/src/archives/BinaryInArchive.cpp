@@ -31,7 +31,7 @@ using boost::archive::archive_exception;
 
 constexpr int kMostSignatureLength = 29;
 
-/// A stream that cannot tell where it ends (a pipe) is taken to be without end.
+/// The greatest number for a stream that cannot tell where it ends, such as a pipe.
 unsigned long countBytesLeft(std::streambuf& buffer)
 {
     std::streamoff const here = buffer.pubseekoff(0, std::ios::cur, std::ios::in);
@@ -43,8 +43,8 @@ unsigned long countBytesLeft(std::streambuf& buffer)
     return static_cast<unsigned long>(std::max(end - here, std::streamoff(0)));
 }
 
-/// What a stream has in memory. Most values are a few bytes long and are taken from there at less than the cost of a
-/// call to the stream.
+/// Takes bytes straight from the buffer of a stream. Most values have a few bytes, for which a call to the stream costs
+/// more than the copy.
 struct StreamMemory : std::streambuf
 {
     /// False when not all of the bytes are there; then none is taken.
@@ -61,7 +61,7 @@ struct StreamMemory : std::streambuf
     }
 };
 
-/// Takes memory for a text as its characters arrive.
+/// Takes memory for a text in portions, as its characters arrive: a damaged file may announce any length.
 template <class Text>
 void loadText(BinaryInArchive& archive, Text& text)
 {
@@ -139,7 +139,7 @@ void BinaryInArchive::loadLibraryHeader()
     }
     std::uint8_t version;
     load(version);
-    // Later versions take two bytes, and some writers of version 7 do.
+    // Later versions of Boost write the number in two bytes, and so do some writers of version 7.
     if (version == 6 || version > 7 || (version == 7 && m_sb.sgetc() == 0)) {
         std::uint8_t highByte;
         load(highByte);

@@ -18,7 +18,7 @@ inline bool isTransform(boost::archive::detail::basic_serializer const& serializ
     return serializer.get_eti() == boost::serialization::singleton<Type>::get_const_instance();
 }
 
-/// The last number of each column takes no part.
+/// The last number of each column is not checked: it is not stored.
 inline bool isFinite(Qv::QvTransform const& transform)
 {
     int index = 0;

@@ -17,10 +17,10 @@ namespace {
 
 // Files up to this version of the class hold the identifier alone.
 constexpr unsigned int kLastPlainVersion = 620151200;
-// In this one an empty name stood for the file itself.
+// In this version an empty name stands for the file itself.
 constexpr unsigned int kVersionWithoutTag = 620151201;
 
-/// A text that is none leaves what cannot be read as it is.
+/// What cannot be read keeps its value in `identifier`.
 void parse(std::string const& text, QvContentID::Identifier& identifier)
 {
     Qv::PortableStream<std::istringstream>(text) >> identifier;
@@ -57,7 +57,7 @@ template <class Archive>
 void QvContentID::serialize(Archive& archive, unsigned int version)
 {
     if constexpr (Archive::is_saving::value) {
-        // References write a copy of their id.
+        // References write a temporary copy of their id.
         QvPersistence::serializeCopy(archive, "Ancestry", m_ancestors);
         QvPersistence::serializeCopy(archive, "ContentID", m_identifier);
         bool const isInCurrentFile = !m_fileName.empty() && m_fileName == archive.getCurrentPath();
@@ -85,7 +85,7 @@ void QvContentID::serialize(Archive& archive, unsigned int version)
 template <class Archive>
 void QvContentReference::serialize(Archive& archive, unsigned int)
 {
-    // A thread that writes a captured state goes on while content gets new ids.
+    // Another thread may write a captured state while content gets new ids.
     QvContentID id = [this] {
         ContentRegistryLock const lock;
         return m_id;

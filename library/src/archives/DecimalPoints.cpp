@@ -34,7 +34,7 @@ std::size_t endOfDigits(std::string_view document, std::size_t next)
     return std::min(document.find_first_not_of("0123456789", next), document.size());
 }
 
-/// 0 when there is none; null for one that is no number or too great.
+/// 0 when there is no exponent; null when it is no number or too great.
 std::optional<int> readExponent(std::string_view document, std::size_t& next)
 {
     if (next == document.size() || (document[next] != 'e' && document[next] != 'E')) {
@@ -47,7 +47,7 @@ std::optional<int> readExponent(std::string_view document, std::size_t& next)
     return error == std::errc() ? std::optional(exponent) : std::nullopt;
 }
 
-/// Answers where the number ends. A faulty one stays as it is: the reader refuses it.
+/// Answers where the number ends. A faulty number is copied as it is, so that the reader refuses it.
 std::size_t copyNumber(std::string_view document, std::size_t first, std::string& copy)
 {
     std::size_t const point = endOfDigits(document, first);

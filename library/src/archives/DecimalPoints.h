@@ -5,9 +5,8 @@
 
 namespace QvPersistence {
 
-/// The JSON library reads real numbers as the host's locale has them. Without a decimal point they mean the same
-/// everywhere: 0.25 becomes 025e-2. Texts and comments of the document stay as they are, and so do its lines: messages
-/// about it name the right ones.
+/// JsonCpp reads decimal points as the host's locale has them. So numbers are rewritten without: 0.25 becomes 025e-2.
+/// Texts, comments and line breaks of the document stay, so that messages name the right lines.
 std::string removeDecimalPoints(std::string_view document);
 
 } // namespace QvPersistence

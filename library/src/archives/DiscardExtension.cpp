@@ -9,7 +9,7 @@ namespace boost::serialization {
 template <>
 void access::destroy(QvSim::QvExtension const* extension)
 {
-    // The first reference to an object that nobody has is the last one, too.
+    // If no other code refers to the extension, the end of this reference destroys it.
     Qv::QvSmartPtr<QvSim::QvExtension const> const discarded(extension);
 }
 

@@ -13,7 +13,7 @@ using boost::serialization::make_nvp;
 namespace QvData {
 namespace {
 
-/// Takes back the request to store the field without what describes it; false when there was none.
+/// Answers whether the next writing shall omit the field's description, and removes that request.
 bool takeMinimalRequest(std::unique_ptr<FieldInternal>& internal)
 {
     static auto const& kMinimalPersistence = *new Qv::QvID("MinimalPersistence");
@@ -28,8 +28,8 @@ bool takeMinimalRequest(std::unique_ptr<FieldInternal>& internal)
 
 } // namespace
 
-/// Only the pointers to extensions have several data types. The others keep that of their class: everything that
-/// handles fields trusts it.
+/// Only pointers to extensions have several data types. Other fields keep that of their class, whatever a file says:
+/// code that casts fields relies on it.
 template <class Archive>
 void FieldBase::serializeType(Archive& archive)
 {
@@ -74,7 +74,8 @@ void FieldBase::serialize(Archive& archive, unsigned int version)
     }
     bool minimal = Archive::is_saving::value && (!isDeletable() || takeMinimalRequest(m_internal));
     if (Archive::is_loading::value && !m_parent) {
-        // Whoever made it gives it away. Fields that lie in a container already were declared there.
+        // A field without a parent was made by the archive: the container that takes it over has to delete it. Fields
+        // that a class declares as members have a parent already and must not get this flag.
         _setDeletable(true);
     }
     serializeType(archive);
@@ -90,7 +91,7 @@ void FieldBase::serialize(Archive& archive, unsigned int version)
     }
 }
 
-/// The container that reads its children becomes their parent afterwards, whatever the file says.
+/// The stored parent is only read over: the container that reads its children becomes their parent afterwards.
 template <class Archive>
 void FieldBase::loadOldForm(Archive& archive, unsigned int version)
 {
@@ -137,7 +138,7 @@ void FieldInternal::serialize(Archive& archive, unsigned int)
     }
 }
 
-/// Children that the class itself declares are there before anything is read: only the others are stored.
+/// Stores only the deletable children. Those that the class declares exist before anything is read.
 template <class Archive>
 void Container::serialize(Archive& archive, unsigned int)
 {
@@ -158,7 +159,7 @@ void Container::serialize(Archive& archive, unsigned int)
         for (std::size_t index = 0; index < children.size(); ++index) {
             Qv::prefetchAhead(children, index);
             if (children[index]) {
-                // Old forms may say otherwise, but nobody else owns it.
+                // Files in the old form may say otherwise, but only this container owns the child.
                 children[index]->_setDeletable(true);
                 _addField(children[index].release());
             }

@@ -22,7 +22,7 @@ template <class Archive>
 inline constexpr bool isJson =
     std::is_same_v<Archive, boost::archive::json_oarchive> || std::is_same_v<Archive, boost::archive::json_iarchive>;
 
-/// A value in full wherever it stands: the archive does not know it again by its address.
+/// Stores a value in full each time, see NoTracking.
 template <class Archive, class T>
 void serializeUntracked(Archive& archive, char const* name, T& value)
 {
@@ -44,7 +44,8 @@ void serializeMember(Archive& archive, char const* name, T& value)
     }
 }
 
-/// The range of a field. One that is stored off, or the wrong way round, leaves the field's own as it is.
+/// The range of a field. The field keeps its own range when the stored one is disabled or has its bounds the wrong way
+/// round.
 template <class Archive, class T, class Range>
 void serializeRange(Archive& archive, Field<T>& field, Range& range)
 {
@@ -58,7 +59,7 @@ void serializeRange(Archive& archive, Field<T>& field, Range& range)
         if constexpr (Archive::is_loading::value) {
             bool isOrdered = true;
             if constexpr (std::is_arithmetic_v<T>) {
-                // False also for bounds that are no numbers.
+                // This is false also for bounds that are NaN.
                 isOrdered = minimum <= maximum;
             }
             if (isOrdered) {
@@ -68,7 +69,7 @@ void serializeRange(Archive& archive, Field<T>& field, Range& range)
     }
 }
 
-/// Files may hold a range for these types, too: it means nothing.
+/// Files may hold a range for these types, too. It is read over.
 template <class Archive, class T>
 void serializeRange(Archive& archive, Field<T>&, NoRange&)
 {
@@ -81,7 +82,7 @@ void serializeRange(Archive& archive, Field<T>&, NoRange&)
     }
 }
 
-/// Reads over a flag that former versions have. Answers whether a range follows.
+/// Reads over a flag that stands in files of former versions. Answers whether a range follows.
 template <class Archive>
 bool skipFormerFlag(Archive& archive, unsigned int version)
 {
@@ -94,7 +95,7 @@ bool skipFormerFlag(Archive& archive, unsigned int version)
     return version >= firstVersionWithRange;
 }
 
-/// For fields that have never had a range: not even old files hold bounds.
+/// For fields that have never had a range: no file holds bounds for them.
 template <class Archive>
 void serializeNoRange(Archive& archive, unsigned int version)
 {
@@ -120,7 +121,8 @@ void Field<T>::serialize(Archive& archive, unsigned int version)
     }
 }
 
-/// The copy of an element that a file has twice. None of what may be large: a file could fill the memory with copies.
+/// The copy of an element that a file has twice. Null for types that may be large: a small file could fill the memory
+/// with copies.
 template <class T>
 T* copyRepeated(T const& element)
 {
@@ -132,7 +134,8 @@ T* copyRepeated(T const& element)
     return nullptr;
 }
 
-/// What is read takes the places of the elements that are there. Those of a document that has only their values stay.
+/// The elements that are read replace the present ones. A JSON document may hold only the values: then the present
+/// elements take these.
 template <class T>
 template <class Archive>
 void FieldArray<T>::serialize(Archive& archive, unsigned int)
@@ -148,7 +151,7 @@ void FieldArray<T>::serialize(Archive& archive, unsigned int)
     }
 }
 
-/// Observers hear of the elements when everything is read: they may look at other things in the same file.
+/// Observers are told when the whole file is read, because they may look at other content of the file.
 template <class T>
 template <class Archive>
 void Vector<T>::serialize(Archive& archive, unsigned int)

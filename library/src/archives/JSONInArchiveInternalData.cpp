@@ -108,7 +108,7 @@ void JSONInArchiveInternalData::enterItem()
     m_entered.push_back({&*walk.next++, {}});
 }
 
-/// From the inside out, as "child/parent/".
+/// The names from the current value outwards, as "child/parent/".
 std::string JSONInArchiveInternalData::getPath() const
 {
     std::string path;

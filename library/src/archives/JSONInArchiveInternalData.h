@@ -14,13 +14,13 @@ namespace QvPersistence {
 class JSONInArchiveInternalData
 {
 public:
-    /// Takes the whole stream. A text that is no JSON gives an exception with the reader's messages.
+    /// Reads the whole stream. Throws the reader's messages when the text is no JSON.
     explicit JSONInArchiveInternalData(std::istream& stream);
 
     /// On failure the messages tell why. Answers the length of the text, too.
     static std::pair<bool, std::size_t> parse(std::istream& stream, Json::Value& document, std::string& messages);
 
-    /// No document holds more elements than characters.
+    /// A limit for counts: no document holds more elements than characters.
     std::size_t getTextLength() const { return m_textLength; }
 
     Json::Value const& current() const { return *m_entered.back().value; }
@@ -32,7 +32,7 @@ public:
 
     /// Makes the member the current value; false, and no change, when there is none.
     bool enterMember(char const* name);
-    /// Some member that was to be entered is missing.
+    /// True once enterMember() has not found a member.
     bool isPartial() const { return m_isPartial; }
 
     void leaveMember() { m_entered.pop_back(); }
@@ -57,7 +57,7 @@ private:
         Json::Value const* value;
         /// Empty for elements of arrays.
         std::string name;
-        /// Members that tell the class of a field lie between those of its value.
+        /// The value is a field's record: members that tell the class of the field stand between those of its value.
         bool isRecord = false;
     };
 

@@ -41,7 +41,7 @@ void JSONOutArchiveInternalData::append(Json::Value value)
 
 void JSONOutArchiveInternalData::open()
 {
-    // Nobody could read it back.
+    // Readers refuse a deeper document.
     if (m_open.size() >= JsonForm::kDeepestNesting) {
         throw std::runtime_error("JSON archive: the content is nested too deep.");
     }
@@ -72,7 +72,8 @@ void JSONOutArchiveInternalData::closeAsFieldValue()
         setMember(JsonForm::kFieldValue, std::move(value));
         return;
     }
-    // The record has a handful of members, the field may have many.
+    // Moves the members of the record into the value, not the other way: the record has a handful, the value may have
+    // many.
     Json::Value& record = m_open.back();
     for (char const* name : JsonForm::kClassInformation) {
         if (Json::Value information; record.removeMember(name, &information)) {

@@ -16,7 +16,8 @@ public:
 
     void setCurrent(Json::Value value) { m_open.back() = std::move(value); }
 
-    /// Adds a member to the current value, which has to be an object. Of two with one name the second stays.
+    /// Adds a member to the current value, which has to be an object. A second member of the same name replaces the
+    /// first.
     void setMember(char const* name, Json::Value value);
     /// Appends to the current value, which has to be an array.
     void append(Json::Value value);
@@ -25,10 +26,10 @@ public:
     void open();
     void closeAsMember(char const* name);
     void closeAsItem();
-    /// The value belongs to a field whose record is the value around it.
+    /// Closes the value of a field, whose record is the value around it.
     void closeAsFieldValue();
 
-    /// Empty as long as nothing stands in the document.
+    /// Empty when nothing has been written.
     std::string toText() const;
 
 private:

@@ -38,7 +38,7 @@ bool hasNumbers(Json::Value const& value)
     return value.isArray() && !value.empty() && value[0].isNumeric();
 }
 
-/// A tag may as well be the name of a container's only child: what stands under it has to fit, too.
+/// A container's only child may have the name of a tag, so the value under the tag is checked, too.
 struct Tag
 {
     char const* name;
@@ -155,7 +155,7 @@ private:
         return field;
     }
 
-    /// Only the first element tells.
+    /// The type of the array follows from the first element.
     FieldBase* makeArray(Json::Value const& array) const
     {
         DataTypeEnum const type = array.empty() ? Types::kUnknownType : typeOfField(array[0]);
@@ -170,7 +170,7 @@ private:
         return field;
     }
 
-    /// Null when the elements are no vector's.
+    /// Null when the elements are of no type that vectors have.
     FieldBase* makeVector(Json::Value const& elements) const
     {
         FieldBase* field = nullptr;
@@ -202,7 +202,7 @@ private:
             refuse("read invalid JSON data in " + containerName() + ".");
         }
         if (type == Types::kIntegerType && std::any_of(elements.begin(), elements.end(), isGreatInteger)) {
-            // A vector of unsigned integers may well begin with a small one.
+            // The first number fits into an int, but not all do: this is a vector of unsigned integers.
             return Types::kUnsignedIntegerType;
         }
         return first.isObject() ? Types::kUnknownType : type;

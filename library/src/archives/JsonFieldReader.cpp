@@ -1,4 +1,4 @@
-/// How json_iarchive reads fields: what JsonFieldWriter.cpp writes, and what people make of it.
+/// How json_iarchive reads fields that JsonFieldWriter.cpp has written, and that people may have edited.
 
 #include "JSONInArchiveInternalData.h"
 #include "JsonFieldForm.h"
@@ -42,7 +42,8 @@ void loadValue(json_iarchive& archive, QvData::Field<T>& field)
     field.setValue(value);
 }
 
-/// Great numbers are written as the negative ones with the same bits; people write them as they are.
+/// Archives write numbers above the greatest int as the negative ones with the same bits; people write them as they
+/// are.
 void loadValue(json_iarchive& archive, QvData::Field<unsigned int>& field)
 {
     double number = 0;
@@ -58,7 +59,7 @@ void loadValue(json_iarchive& archive, QvData::Field<QvSim::QvExtension*>& field
     QvData::serializeFieldValue(archive, JsonForm::kFieldTag<QvSim::QvExtension*>, field);
 }
 
-/// Writers give the plain name.
+/// Archives write the plain name; older files have it under a tag.
 void loadValue(json_iarchive& archive, QvData::Field<Qv::QvMaterial*>& field)
 {
     char const* const tag = JsonForm::kFieldTag<Qv::QvMaterial*>;
@@ -79,8 +80,8 @@ void loadValue(json_iarchive& archive, QvData::Field<Qv::QvString<512>>& field)
     field.setValue(path);
 }
 
-/// Children that an earlier document brought go with one that lacks them. False when an observer has destroyed the
-/// container.
+/// Removes the deletable children that are not among `names`: an earlier document may have made them. False when an
+/// observer has destroyed the container.
 bool removeOthers(QvData::Container& container, std::vector<std::string> const& names)
 {
     std::vector<Qv::QvID> ids(names.begin(), names.end());
@@ -137,7 +138,7 @@ void json_iarchive::load(QvData::FieldArrayBase& array)
     QvData::NotificationScope const scope(&array);
     unsigned int const count = startArrayValue();
     array.resize(count);
-    // The range of the count may not admit as many, and observers may take some away.
+    // The array may be shorter than `count`: its range may not allow as many elements, and observers may remove some.
     for (std::size_t index = 0; scope.goesOn() && index < std::min<std::size_t>(count, array.size()); ++index) {
         startArrayValueItem();
         load(array.at(index));
@@ -161,7 +162,7 @@ void json_iarchive::load(QvData::VectorBase& vector)
     load_end(JsonForm::kVector);
 }
 
-/// Observers hear of a new number of elements only, when the elements are there.
+/// Observers are told of a new number of elements, and only when all elements are read.
 template <class T>
 void json_iarchive::loadDataVector(QvData::Vector<T>& vector, char const* tag)
 {

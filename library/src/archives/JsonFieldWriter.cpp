@@ -25,7 +25,7 @@ template <class T>
 void saveValue(json_oarchive& archive, QvData::Field<T> const& field)
 {
     if constexpr (std::same_as<T, QvSim::QvExtension*>) {
-        // The function reads, too, and changes the field only then.
+        // The function is used for reading, too. It does not change a field that is written.
         auto& written = const_cast<QvData::Field<T>&>(field);
         QvData::serializeFieldValue(archive, JsonForm::kFieldTag<T>, written);
     } else if constexpr (std::same_as<T, Qv::QvMaterial*>) {

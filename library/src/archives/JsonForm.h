@@ -17,7 +17,8 @@ inline constexpr char const* kClassInformation[] = {kClassID, kClassName, kClass
 /// does a container with a child that is called like one of the members.
 inline constexpr char kFieldValue[] = "field_value";
 
-/// Values inside one another, the document included. Each level takes some calls inside one another, too.
+/// The greatest number of values inside one another, the document included. Each level takes some nested calls, so a
+/// deeper document could use up the stack.
 inline constexpr int kDeepestNesting = 1000;
 
 } // namespace QvPersistence::JsonForm

@@ -1,7 +1,7 @@
 #pragma once
 
-/// What files say of the serialization library. The installed one counts further, but its layouts are the same: files
-/// stay readable for those who have an earlier one.
+/// What files say of Boost.Serialization. The installed version is newer, but has the same layouts: with this number
+/// files stay readable for systems with an older Boost.
 namespace QvPersistence {
 
 constexpr char const* kLibrarySignature = "serialization::archive";

@@ -39,7 +39,8 @@ void LoadedObjects::loadObject(Archive& archive, void* object, Class const& seri
     std::size_t const first = m_objects.size();
     if (isTracked) {
         if (ObjectEntry const* const known = loadReference(archive, classID)) {
-            // Its data has been read into the place that it had then. Writers refuse what a pointer has created.
+            // The data of this object was read when it first came. Writers refuse to write an object here that came
+            // with a pointer, so such a file is damaged.
             if (known->isCreated) {
                 refuse(boost::archive::archive_exception::pointer_conflict);
             }
@@ -58,7 +59,7 @@ template <class Archive>
 LoadedObjects::Target LoadedObjects::loadPointer(
     Archive& archive, PointerClass const* declared, Finder find, TypeInfo const* type)
 {
-    // Archives whose numbers have gaps leave what is given here.
+    // The JSON archive leaves `id` as it is when the document does not tell the class: then the declared one is meant.
     boost::archive::class_id_type id(declared ? getClassID(declared->get_basic_serializer()) : getClassCount());
     archive >> id;
     if (id == BOOST_SERIALIZATION_NULL_POINTER_TAG) {
@@ -158,7 +159,7 @@ void* LoadedObjects::create(Archive& archive, std::size_t classID, TypeInfo cons
         if (leave()) {
             info.serializer->destroy(object);
         } else {
-            // Its constructor has failed.
+            // The constructor has thrown, so there is only memory to free.
             ::operator delete(object);
         }
         throw;

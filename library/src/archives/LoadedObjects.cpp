@@ -34,7 +34,7 @@ bool LoadedObjects::startPending(void const* object, Class const& serializer)
     if (object != m_pending.object || &serializer != m_pending.serializer) {
         return false;
     }
-    // Constructed: should it turn out to be of the wrong type, it is destroyed.
+    // From here on `target` says that the object is constructed: if getPart() throws, create() destroys the object.
     m_pending.target = m_pending.object;
     m_pending.target = getPart(m_pending.object, m_pending.classID, m_pending.type);
     return true;

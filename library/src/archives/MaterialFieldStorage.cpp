@@ -4,7 +4,7 @@
 
 namespace QvData {
 
-/// By the name of the material, which the dynamics plug-in knows.
+/// Stores the name of the material, by which the dynamics plug-in finds it.
 template <>
 template <class Archive>
 void Field<Qv::QvMaterial*>::serialize(Archive& archive, unsigned int version)

@@ -6,8 +6,8 @@
 
 namespace QvPersistence {
 
-/// Goes one object deeper for as long as it lives. Objects that lie inside more others than the stack has room for are
-/// refused: when they are read, and before that when they are written, so that nobody is left with such a file.
+/// Counts the objects inside one another, in reading and in writing, and throws when they are more than the stack has
+/// room for. Writers refuse them too, so that no file is written that cannot be read.
 class NestedObject
 {
 public:

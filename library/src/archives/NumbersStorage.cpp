@@ -37,7 +37,7 @@ void serializeNumbers(Archive& archive, T& value, std::array<Name, N> const& nam
     }
 }
 
-/// The first version of some classes had another form, which nothing reads any more.
+/// Version 1 of some classes had another form, which is no longer supported.
 bool isReadable(unsigned int version)
 {
     if (version == 1) {

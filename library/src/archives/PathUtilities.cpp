@@ -19,7 +19,7 @@ fs::path withoutFinalDot(fs::path const& path)
     return path.filename() == "." ? path.parent_path() : path;
 }
 
-/// The folder that relative paths start from, when it exists.
+/// The folder that relative paths start from; null when it does not exist.
 std::optional<fs::path> folderOf(fs::path const& base)
 {
     fs::path folder = fs::is_regular_file(base) ? base.parent_path() : base;
@@ -51,9 +51,9 @@ std::ptrdiff_t countStepsUp(fs::path const& steps)
     return std::count(steps.begin(), steps.end(), fs::path(".."));
 }
 
-/// A way that stays in the folder follows the texts of both paths, links included. A way out of it starts from the real
-/// folder: each ".." leaves one of those, whereas the texts may also name links and ".". Links on the way to the entry
-/// stay, unless the real way leaves fewer folders.
+/// The relative path from the folder to the entry. Inside the folder it follows the texts of both paths, links
+/// included. A path out of the folder starts from the real folder without links, because ".." leads to the parent of
+/// the real one. Links on the way to the entry stay, unless the path without them needs fewer "..".
 fs::path findWay(fs::path const& folder, fs::path const& entry)
 {
     fs::path const asWritten = stepsBetween(folder, entry);

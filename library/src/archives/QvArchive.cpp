@@ -9,7 +9,7 @@ namespace QvPersistence {
 
 namespace {
 
-/// After the references between objects, which wait with priority 0.
+/// Later than the functions that resolve references between objects, which have priority 0.
 constexpr int kPostProcessPriority = 1000;
 
 } // namespace

@@ -32,7 +32,7 @@ void SavedObjects::saveObject(Archive& archive, void const* object, Class const&
         auto const [entry, isNew] = insertObject(object, classID);
         if (!isNew) {
             if (entry->cameWithPointer) {
-                // Readers would make two of it.
+                // The object was written as a member before: readers would make a second one for the pointer.
                 throw archive_exception(archive_exception::pointer_conflict);
             }
             archive << object_reference_type(object_id_type(entry->number));
@@ -55,7 +55,8 @@ void SavedObjects::savePointer(Archive& archive, void const* object, PointerClas
         archive << class_id_reference_type(class_id_type(classID));
     } else {
         archive << class_id_type(classID);
-        // Readers know the class of the pointer, and those that it has registered.
+        // Readers know the declared class of the pointer and the classes that are registered with it. Any other class
+        // is written with its name.
         if (classID == classCount && serializer.is_polymorphic()) {
             char const* const name = serializer.get_eti().get_key();
             if (!name) {

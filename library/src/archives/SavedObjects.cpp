@@ -32,7 +32,8 @@ std::pair<SavedObjects::ObjectEntry*, bool> SavedObjects::insertObject(void cons
 
 SavedObjects::ObjectEntry& SavedObjects::findPlace(void const* address, std::size_t classID)
 {
-    // Objects that lie side by side are written one after the other: so do their entries, for the processor's cache.
+    // Objects that lie side by side in memory are mostly written one after the other. Their entries lie side by side,
+    // too, so that the processor's cache holds them.
     constexpr std::size_t kSpread = 0x9E3779B97F4A7C15;
     auto const position = reinterpret_cast<std::uintptr_t>(address);
     std::size_t const mask = m_objects.size() - 1;

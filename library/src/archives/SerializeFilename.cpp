@@ -8,8 +8,8 @@
 namespace QvPersistence {
 namespace {
 
-/// A name that the file system refuses to look at, such as one below a folder without rights, is no reason to lose the
-/// content that mentions it: it stays as it is.
+/// Answers the path unchanged when the file system refuses to look at it, such as one below a folder without rights: an
+/// exception would lose the content that mentions the path.
 std::string convert(
     std::string (*conversion)(std::string, std::string), std::string const& path, std::string const& base)
 {
@@ -25,8 +25,7 @@ std::string toStored(std::string const& path, std::string const& base)
     return convert(QvSim::absolutePathToRelative, path, base);
 }
 
-/// The file itself need not be on disk: content is also read from memory. Its names are relative to its folder all the
-/// same.
+/// Content can also be read from memory, so `file` need not exist. The stored names are relative to its folder.
 std::string toFullPath(std::string const& stored, std::string const& file)
 {
     boost::system::error_code error;
@@ -36,7 +35,8 @@ std::string toFullPath(std::string const& stored, std::string const& file)
     return QvSim::isPathAbsolute(stored) && !boost::filesystem::exists(path, error) ? stored : path;
 }
 
-/// Content names the same files again and again, and looking at the file system takes longer than all the rest.
+/// Converts each name once per archive: content names the same files many times, and most of the time would go into
+/// looking at the file system.
 template <class Convert>
 std::string const& convertOnce(QvArchive& archive, std::string const& filename, Convert const& conversion)
 {

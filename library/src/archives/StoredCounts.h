@@ -2,15 +2,15 @@
 
 #include <string_view>
 
-/// What the archives that check counts against the rest of their stream have to let pass.
+/// The exceptions from the check that a count fits into the rest of the stream.
 namespace QvPersistence {
 
-/// Elements may take no bytes at all: of so few, the memory does no harm before the first one that is missing is
-/// noticed.
+/// Up to so many elements pass without the check, because elements may take no bytes at all. The memory for so few does
+/// no harm if they turn out to be missing.
 constexpr unsigned long kFewElements = 1000;
 
-/// The library also stores the number of buckets that an unordered container had, which no bytes follow for. It is read
-/// over: the container makes its buckets as the elements come.
+/// Boost also stores the number of buckets of an unordered container, for which no bytes follow. The number is not
+/// used: the container makes its buckets as the elements come.
 inline bool isBucketCount(char const* name)
 {
     return name && name == std::string_view("bucket_count");

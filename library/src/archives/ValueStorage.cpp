@@ -14,7 +14,7 @@ using boost::serialization::make_nvp;
 
 namespace {
 
-/// Objects that are named from now on must not get a default name that a file has brought along.
+/// The counter for the next default name, "default_..._N": a new object must not get a name that was read from a file.
 std::uint32_t nextDefaultNameCounter(std::string const& name, std::uint32_t counter)
 {
     constexpr std::size_t lengthOfPrefix = 8;
@@ -53,7 +53,7 @@ void QvID::serialize(Archive& archive, unsigned int)
     }
 }
 
-/// Texts of 512 bytes are file names, others plain texts.
+/// A QvString<512> is a file name and is stored relative to the file. Others are plain texts.
 template <std::size_t N>
 template <class Archive>
 void QvString<N>::serialize(Archive& archive, unsigned int version)
@@ -76,7 +76,7 @@ template <class Archive>
 void QvEnum::serialize(Archive& archive, unsigned int)
 {
     if constexpr (Archive::is_saving::value) {
-        // The text is what counts for a reader whose enumeration has other numbers.
+        // Readers use the text, because their enumeration may have other numbers.
         bool const isRegistered = m_type && enumeration().isValid();
         std::string typeName = isRegistered ? enumeration().getTypeName() : m_typeName;
         std::string text = isRegistered ? toString() : m_text;

@@ -31,15 +31,15 @@ constexpr std::size_t kShortestElement = 13;
 
 } // namespace
 
-// The library would read its trailer also from a stream that has failed, and end the process by the exception of that.
-// It is told that there is no header therefore.
+// Boost's destructor reads the closing tag even from a stream that has failed, and its exception would end the process.
+// So Boost is told that there is no header, and this class reads header and closing tag itself.
 XmlInArchive::XmlInArchive(std::istream& stream, unsigned int flags, unsigned int boostFlags)
     : QvArchive(flags)
     , Base(stream, boostFlags | boost::archive::no_header)
     , m_hasHeader((boostFlags & boost::archive::no_header) == 0)
     , m_exceptions(std::uncaught_exceptions())
 {
-    // The stream gets its own locale back from the library.
+    // Boost gives the stream its own locale back at the end.
     is.imbue(std::locale::classic());
     std::streambuf& buffer = *stream.rdbuf();
     std::streamoff const here = buffer.pubseekoff(0, std::ios::cur, std::ios::in);
@@ -49,7 +49,7 @@ XmlInArchive::XmlInArchive(std::istream& stream, unsigned int flags, unsigned in
     }
     if (m_hasHeader) {
         gimpl->init(is);
-        // The library ends the process for numbers that its type does not hold.
+        // Boost's type holds 16 bits and would end the process for a greater number.
         if (gimpl->rv.version > std::numeric_limits<std::uint16_t>::max()) {
             refuse(archive_exception::unsupported_version);
         }
@@ -63,7 +63,7 @@ XmlInArchive::~XmlInArchive()
         try {
             gimpl->windup(is);
         } catch (std::exception const&) {
-            // Everything is read: a missing trailer harms nobody.
+            // All content has been read: a missing closing tag does no harm.
         }
     }
 }
@@ -73,7 +73,7 @@ void XmlInArchive::checkCount(unsigned long count, std::size_t leastStoredSize) 
     if (count <= kFewElements) {
         return;
     }
-    // Text that says less than its elements' names cannot be told from text that lies.
+    // Every element takes at least its tags.
     std::size_t const leastSize = std::max(leastStoredSize, kShortestElement);
     std::streamoff const here = m_end < 0 ? m_end : std::streamoff(is.tellg());
     if (here < 0) {

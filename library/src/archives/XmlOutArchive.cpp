@@ -22,7 +22,7 @@ namespace QvPersistence {
 
 namespace {
 
-/// Readers know no other numbers.
+/// Readers cannot read infinity or NaN.
 template <class Real>
 Real makeFinite(Real value)
 {
@@ -32,15 +32,15 @@ Real makeFinite(Real value)
 
 } // namespace
 
-// The library would write its trailer also to a stream that has failed, and end the process by the exception of that.
-// It is told that there is no header therefore.
+// Boost's destructor writes the closing tag even to a stream that has failed, and its exception would end the process.
+// So Boost is told that there is no header, and this class writes header and closing tag itself.
 XmlOutArchive::XmlOutArchive(std::ostream& stream, unsigned int flags, unsigned int boostFlags)
     : QvArchive(flags)
     , Base(stream, boostFlags | boost::archive::no_header)
     , m_hasHeader((boostFlags & boost::archive::no_header) == 0)
     , m_exceptions(std::uncaught_exceptions())
 {
-    // The stream gets its own locale back from the library.
+    // Boost gives the stream its own locale back at the end.
     os.imbue(std::locale::classic());
     if (m_hasHeader) {
         put("<?xml version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\" ?>\n");

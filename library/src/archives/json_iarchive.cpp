@@ -23,7 +23,7 @@
 #include <stdexcept>
 #include <utility>
 
-// Plug-ins read pointers with it.
+// Instantiated for plug-ins, which read pointers with this function.
 template QvPersistence::LoadedObjects::Target QvPersistence::LoadedObjects::loadPointer(
     boost::archive::json_iarchive&, PointerClass const*, Finder, TypeInfo const*);
 
@@ -33,7 +33,7 @@ namespace JsonForm = QvPersistence::JsonForm;
 
 namespace {
 
-/// What is no such value gives the exception that the callers of archives know.
+/// Throws std::runtime_error, which callers of archives expect, when the value has another type.
 template <class T>
 T convert(Json::Value const& value, T (Json::Value::*as)() const)
 {
@@ -63,7 +63,7 @@ void readArray(Json::Value const& array, T& value)
     value = result;
 }
 
-/// Reads the object when it is one of these types.
+/// Reads the object if it is of one of these types, else answers false.
 template <class... Types>
 bool loadCompact(json_iarchive& archive, void* object, detail::basic_iserializer const& serializer)
 {
@@ -78,7 +78,8 @@ bool loadCompact(json_iarchive& archive, void* object, detail::basic_iserializer
     return (loadAs(static_cast<Types*>(object)) || ...);
 }
 
-/// Ids that are out of range stay so: they must not become those of other classes.
+/// An id that does not fit into 16 bits becomes the nearest one that does. Cut off, it could become the id of another
+/// class.
 void readClassID(Json::Value const& value, class_id_type& id)
 {
     using Limits = std::numeric_limits<std::int16_t>;

@@ -45,7 +45,7 @@ Json::Value toArray(T const& value)
     return array;
 }
 
-/// Writes the object when it is one of these types.
+/// Writes the object if it is of one of these types, else answers false.
 template <class... Types>
 bool saveCompact(json_oarchive& archive, void const* object, detail::basic_oserializer const& serializer)
 {
@@ -84,7 +84,8 @@ json_oarchive::~json_oarchive()
     if (!m_stream.good()) {
         return;
     }
-    // The stream is how the caller learns of a failure; it may throw itself when it is told.
+    // A destructor cannot throw, so a failure sets the stream's badbit. The stream may throw when the bit is set: the
+    // outer try catches that.
     try {
         try {
             m_stream << m_document->toText();
