@@ -22,7 +22,8 @@ public:
 
     QvExtensionState();
     explicit QvExtensionState(QvExtension* extension);
-    /// For one of many: the reference names the extension, see getSharedReference().
+    /// Captures the extension of the reference. For captures of many extensions, which can share references: see
+    /// getSharedReference().
     explicit QvExtensionState(std::shared_ptr<QvContentReference> reference);
     QvExtensionState(QvExtensionState const& other);
     QvExtensionState& operator=(QvExtensionState const&) = delete;
@@ -31,7 +32,8 @@ public:
     /// The caller owns the copy.
     QvExtensionState* clone() const;
 
-    /// Replaces what was captured before.
+    /// Captures the present state of the extension, in place of what was captured before. Changes nothing in the
+    /// extension.
     void loadState(QvExtension* extension);
     /// Captures the referenced extension again.
     void load();
@@ -41,13 +43,13 @@ public:
 
     void restore() const;
     void restore(QvExtension* extension) const;
-    /// The second pass of a restore: positions and outputs as they were, whatever the first pass has set off.
+    /// The second pass of a restore: sets positions and outputs again, which the first pass may have changed.
     void restorePositionsAndOutputs() const;
 
     /// Lower is restored earlier.
     std::int32_t getRestorePriority() const { return mRestorePriority; }
 
-    /// For the extensions, which write and read themselves.
+    /// For QvExtension, which writes and reads its fields itself.
     StringStreamBuffer& getFieldBuffer() const { return *mFieldBuffer; }
 
     std::uint64_t getFieldBufferSize() const { return mFieldBufferSize; }

@@ -41,7 +41,7 @@ public:
     public:
         virtual ~Listener() = default;
 
-        /// On all processes together.
+        /// `globalStatus` is that of the request on all processes together.
         virtual void onLoadingStatusChanged(QvUuid const& requestId, std::string const& file,
             std::string const& objectName, eLoadingStatus globalStatus);
         virtual void onLocalLoadingStatusChanged(std::string const& process, QvUuid const& requestId,

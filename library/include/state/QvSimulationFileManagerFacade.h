@@ -25,19 +25,20 @@ extern EventId const kObjectLoadedEventID;
 extern EventId const kObjectUnloadedEventID;
 /// With the file's path.
 extern EventId const kObjectAboutToLoadID;
-/// With the object's name, once the object has left the application.
+/// With the object's name, when the object has already left the application. Only during the walk over the modules does
+/// this event come before the object leaves.
 extern EventId const kObjectAboutToUnloadID;
 
-/// The way to the simulation file manager for user interfaces, scripts and whoever else does not run on the simulation
-/// thread: any thread may call. Requests are queued for the simulation thread; its listeners hear there how they ended.
+/// Access to the simulation file manager for user interfaces, scripts and other code outside the simulation thread: any
+/// thread may call. Requests are queued for the simulation thread, where the listeners are told how they ended.
 ///
-/// A facade belongs to whoever makes it, and there may be many. It hears of the application that exists when it is made
-/// or last asked for something.
+/// The caller owns the facade, and there may be many. A facade listens to the application that existed when it was made
+/// or got its last request.
 class QvSimulationFileManagerFacade
 {
 public:
-    /// Hears of all loads and unloads, whoever asked for them, and of the end of those that its facade asked for.
-    /// Called on the simulation thread; it may call the facade back. It belongs to one facade at a time.
+    /// Is told of all loads and unloads, and of the results of its facade's own requests. Called on the simulation
+    /// thread; may call the facade. A listener can be registered with one facade at a time.
     class Listener : public Qv::QvRefCount
     {
     public:
@@ -50,7 +51,7 @@ public:
             kRequestFailed = 2,
             /// Load: there can be no instance of the object. Unload: no loaded object has the name.
             kRequestObjectUnavailable = 3,
-            /// As a rule told at once, on the thread that made the request.
+            /// Mostly reported at once, on the thread that made the request.
             kRequestNoApplication = 4
         };
 
@@ -70,7 +71,7 @@ public:
     };
 
     QvSimulationFileManagerFacade();
-    /// No listener is called any more; what was requested happens all the same.
+    /// Requests that were made are still carried out, but no listener is called any more.
     ~QvSimulationFileManagerFacade();
     QvSimulationFileManagerFacade(QvSimulationFileManagerFacade const&) = delete;
     QvSimulationFileManagerFacade& operator=(QvSimulationFileManagerFacade const&) = delete;
@@ -81,13 +82,13 @@ public:
 
     /// The facade shares the ownership. False for a listener that is registered already, here or elsewhere.
     bool registerListener(Listener* listener);
-    /// Waits for a call to the listener that is going on on another thread.
+    /// Waits while another thread is in a call to the listener.
     void unregisterListener(Listener* listener);
     void clearListeners();
     Qv::QvArray<Qv::QvSmartPtr<Listener>> getListeners() const;
 
-    /// The application of the process sets and clears it: whoever reads it on another thread has to know that the
-    /// application lives on.
+    /// Set and cleared by the application of the process. Other threads may only read it while they know that the
+    /// application lives.
     static QvApplication* sApplication;
     static void _setApplication(QvApplication* application);
 

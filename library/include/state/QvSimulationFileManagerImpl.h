@@ -39,13 +39,12 @@ class SystemProcessesMonitor;
 
 /// The simulation file manager of the application, which makes and owns it.
 ///
-/// Every process has one. What one of them is asked to do it does at once, and asks the others by event to do the same.
-/// Each tells all others how far it has come with a request; from that each derives one status, the same everywhere.
+/// Every process has one. A process carries out a request at once and sends it to the others by event. Each process
+/// tells all others how far it has come with a request; from these reports each derives the same global status.
 ///
 /// Everything runs on the simulation thread; other threads go through QvSimulationFileManagerFacade. Listeners may call
-/// back: what they ask for happens at once, except that an object which is being loaded is unloaded when it is there.
-/// They hear of one report after the other. During the walk over the modules objects enter and leave the application
-/// only afterwards, and pooled objects cannot be activated.
+/// the manager: it acts at once, but unloads an object that is being loaded only after the load. While the application
+/// walks over its modules, objects enter and leave it only after the walk, and pooled objects cannot be activated.
 class QvSimulationFileManagerImpl : public QvSimulationFileManager,
                                     public IApplicationInternal,
                                     public IApplicationExtension,
@@ -60,13 +59,13 @@ public:
     /// The words of an instance's content id.
     using InstanceKey = std::pair<std::uint64_t, std::uint64_t>;
 
-    /// What is known of one request.
+    /// A request to load or unload an object, and how far each process has come with it.
     struct AssetInfo
     {
         QvPlatform::File file;
         std::string objectName;
         QvWeakInterface<IObject> object;
-        /// Nobody waits for those who are silent any more.
+        /// The request ends without the reports of processes that have not answered.
         bool canceled = false;
         eLoadingStatus globalStatus = eLoadingStatus::kUnknown;
         std::map<Monitoring::QvProcessID, eLoadingStatus> statusPerProcess;
@@ -78,7 +77,7 @@ public:
         ObjectHandle definition;
         std::map<InstanceKey, ObjectHandle> active;
         std::map<InstanceKey, ObjectHandle> inactive;
-        /// Those of the inactive ones that this process has asked the master for.
+        /// Inactive instances that this slave has asked the master to activate.
         std::set<InstanceKey> requested;
     };
 
@@ -99,13 +98,13 @@ public:
     bool unloadObject(QvUuid const& requestId) override;
     QvObject* getObject(std::string const& name) override;
     std::vector<LoadedObject> const& getAllObjects() const override;
-    /// True for whoever is called during an operation.
+    /// True for hooks and listeners that are called while objects are loaded, unloaded, activated or deactivated.
     bool hasOperationInProgress() const override;
     eLoadingStatus getLoadingStatus(QvUuid const& requestId) const override;
     eLoadingStatus getLoadingStatus(std::string const& file) const override;
     void registerListener(Listener* listener) override;
     void unregisterListener(Listener* listener) override;
-    /// A load that is going on runs to its end, but the request counts as failed.
+    /// A load in progress runs to its end, but the request counts as failed.
     bool cancelLoading(QvUuid const& requestId) override;
 
     void onStateSave(std::ostream& stream) override;
@@ -117,10 +116,10 @@ public:
     void onRemoveFromApplication(QvApplication* application) override;
     void onPostUpdate() override;
 
-    // Offering loaded objects to the modules, and withholding them. The master decides: other processes ask it, and
-    // answer as if it had agreed.
+    // The modules are offered active objects only. The master activates and deactivates; other processes send it a
+    // request, and answer as if it had succeeded.
 
-    /// An instance of the file's pool.
+    /// Activates an instance from the pool of the file.
     ObjectHandle activate(std::string const& file, std::string const& name, Matrix const& transform);
     ObjectHandle activate(std::string const& name, Matrix const& transform);
     ObjectHandle activate(ObjectHandle const& object, Matrix const& transform);
@@ -130,29 +129,31 @@ public:
     // Pools, on all processes. Only files with a mechanism have one.
 
     std::vector<ObjectHandle> preLoadObjects(std::string const& fileName, unsigned long count);
-    /// Answers how many there were to unload: those in use stay.
+    /// Unloads inactive instances only, and answers how many.
     unsigned long unloadPreLoadedObjects(std::string const& fileName, unsigned long count);
     void clearPreLoadedObjects();
 
-    // For requests that have their id already: as loadObject and unloadObject.
+    // As loadObject() and unloadObject(), for requests that have an id already.
     QvObject* _requestObjectLoad(
         std::string const& file, std::string const& name, QvUuid const& requestId, Matrix const& transform);
     bool _requestObjectUnload(std::string const& name, QvUuid const& requestId);
 
-    /// For an application that has let go of all its content. Other processes keep theirs.
+    /// Unloads everything here only. For an application that has given up all its content, while other processes keep
+    /// theirs.
     void _forgetContent();
-    /// For one that ends and leaves the simulation to the others: they hear nothing of what is unloaded here.
+    /// Unloads the loaded objects without telling the other processes. For an application that ends while the
+    /// simulation goes on there.
     void _leaveContent();
 
 private:
-    /// A load that is going on.
+    /// A load in progress.
     struct RunningLoad;
-    /// Of a pool, as another process or a key frame has it.
+    /// What a key frame or the master tells of a pool.
     struct PoolStatuses;
     struct ActiveStatuses;
     using PooledInstances = std::map<InstanceKey, ObjectHandle> LoadedObjectsPool::*;
 
-    /// A call to a hook of every listener, and what is said of one that throws.
+    /// A call that every listener gets, and the warning that is logged when one throws.
     struct Report
     {
         char const* failure;
@@ -262,7 +263,7 @@ private:
     void applyActiveStatuses(ActiveStatuses const& statuses);
     void findMovedPools(std::vector<PoolStatuses>& pools) const;
     void applyPools(std::vector<PoolStatuses> const& pools);
-    bool hasPool(QvPlatform::File const& file);
+    bool hasPoolOrWarn(QvPlatform::File const& file);
     void applyLoadedObjects(std::vector<std::pair<InstanceKey, bool>> const& objects);
     void _onDumpInternalStatusChanged();
     void _dumpInternalStatus() const;
@@ -272,7 +273,7 @@ private:
     QvData::Field<Qv::QvString<512>> m_dumpFile;
     QvApplication* m_application = nullptr;
     QvSmartInterface<SystemProcessesMonitor> m_processMonitor;
-    /// Also those that have left of late.
+    /// Also processes that have left a short while ago.
     std::set<Monitoring::QvProcessID> m_processes;
     std::vector<LoadedObject> m_loadedObjects;
     std::map<QvPlatform::File, LoadedObjectsPool> m_pools;
@@ -288,21 +289,23 @@ private:
     Timer::Time m_lastLossCheck;
     std::unique_ptr<LoadedObjectIndex> m_index;
     std::vector<RunningLoad*> m_runningLoads;
-    /// That this process wanted to have unloaded, but did not know, and when. Their loads may be on their way here.
+    /// Names that this process was asked to unload before it had such an object, with the time. The load may still be
+    /// on its way here: then confirmAbsence() unloads the object.
     std::map<std::string, Timer::Time> m_unheardObjects;
-    /// Those that failed or were unloaded, until their file is loaded again.
+    /// Requests that failed or whose object was unloaded. They are kept until their file is loaded again.
     std::set<QvUuid> m_endedRequests;
     std::deque<Report> m_reports;
     bool m_isTellingListeners = false;
-    /// Grows whenever pools, the list or the active objects among them change.
+    /// Grows with every change of the pools, of the loaded objects and of which are active.
     std::uint64_t m_stateVersion = 1;
-    /// As last written, and as last received with a frame; each with the version that it belongs to.
+    /// The block that _serializeActiveStatuses() wrote last. Valid while m_activeStatusesVersion equals m_stateVersion.
     EventData m_activeStatuses;
     std::uint64_t m_activeStatusesVersion = 0;
+    /// The last block from the master's frames, and m_stateVersion after it was applied. An equal one is skipped.
     std::string m_receivedStatuses;
     std::string m_incomingStatuses;
     std::uint64_t m_receivedVersion = 0;
-    /// Of which received statuses told, but which are not here. Users hear of each once.
+    /// Pools that a key frame or the master has, but not this process. Each is warned of once.
     std::set<QvPlatform::File> m_missingPools;
 };
 

@@ -25,7 +25,7 @@ public:
     QvSimulationStateSerializer& operator=(QvSimulationStateSerializer const&) = delete;
     virtual ~QvSimulationStateSerializer();
 
-    /// The file holds a state, or has room for one.
+    /// True when the file has a section for a state.
     bool isValid() const;
     /// The state that was loaded or is to be saved. Hold it to keep it longer than the serializer.
     QvSimulationState* getSimulationState() const;

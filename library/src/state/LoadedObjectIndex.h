@@ -24,18 +24,20 @@ public:
     LoadedObjectIndex(LoadedObjectIndex const&) = delete;
     LoadedObjectIndex& operator=(LoadedObjectIndex const&) = delete;
 
-    /// For an object that has just come to the end of the list. The load name is the one that its id follows from.
+    /// For an object that has just come to the end of the list. `loadName` is the name from which the object's id is
+    /// derived.
     void add(QvObject& object, std::string const& loadName);
-    /// For one that has just left it.
+    /// For an object that has just left the list.
     void remove(QvObject const& object);
 
     /// The first in the list that has the name; null when there is none.
     QvObject* find(std::string const& name) const;
     bool contains(QvObject const& object) const { return m_entries.contains(&object); }
 
-    /// The same on all processes, whatever the objects are called there. Null when there is no such object.
+    /// Finds the object by its load name, which is the same on all processes even when the object is renamed on one.
+    /// Null when there is none.
     QvObject* findByLoadName(std::string const& name) const;
-    /// Of an object in the list.
+    /// Only for an object in the list.
     std::string const& getLoadName(QvObject const& object) const { return m_entries.at(&object).loadName; }
 
     /// The id of the object that is loaded under a name.
@@ -47,7 +49,7 @@ public:
     Requests const& getRequests(QvObject const& object) const;
     void forgetRequests();
 
-    /// The object is being unloaded. False when it was so before.
+    /// Notes that the object is being unloaded. False when that was noted before.
     bool startLeaving(QvObject const& object);
     bool isLeaving(QvObject const& object) const { return m_entries.at(&object).isLeaving; }
 

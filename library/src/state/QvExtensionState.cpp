@@ -75,7 +75,7 @@ QvExtension* QvExtensionState::getExtension() const
 
 void QvExtensionState::restore() const
 {
-    // Held: an observer may take the extension out of the content.
+    // Held alive, because an observer may remove the extension.
     if (Qv::QvSmartPtr<QvExtension> const extension = mReference->getExtension()) {
         extension->_restoreState(*this);
     } else {

@@ -1,4 +1,4 @@
-// Loaded objects that the modules are offered, or not. The master decides.
+// Activating and deactivating loaded objects. The modules are offered the active ones only.
 
 #include "FileManagerConstants.h"
 #include "LoadedObjectIndex.h"
@@ -23,7 +23,8 @@ using ObjectHandle = QvSimulationFileManagerImpl::ObjectHandle;
 
 namespace {
 
-/// The master's answer takes some frames. Until then the next request gets another instance, as long as there is one.
+/// Chooses an instance that this slave asks the master to activate. The answer takes some frames: meanwhile the next
+/// request gets another instance, as long as there is one.
 std::pair<InstanceKey, ObjectHandle> chooseForRequest(QvSimulationFileManagerImpl::LoadedObjectsPool& pool)
 {
     auto const isFree = [&](auto const& entry) { return !pool.requested.contains(entry.first); };
@@ -116,7 +117,7 @@ bool QvSimulationFileManagerImpl::deactivate(ObjectHandle const& object)
     return object && deactivate(object->getName());
 }
 
-// Requests of the others
+// Requests of other processes
 
 void QvSimulationFileManagerImpl::_processActivateObjectEvent(EventData const& data)
 {
@@ -166,7 +167,7 @@ ObjectHandle QvSimulationFileManagerImpl::_activateObject(
 bool QvSimulationFileManagerImpl::_deactivateObject(std::string const& name)
 {
     LoadedObject* const record = _getLoadedObject(name);
-    // One that leaves would still be hidden when it is loaded again.
+    // An object that is being unloaded must not be hidden: it would still be hidden when it is loaded again.
     if (record && !m_index->isLeaving(*record->object)) {
         if (!record->active) {
             Qv::LogWarn(

@@ -32,12 +32,12 @@ namespace {
 using Listener = QvSimulationFileManagerFacade::Listener;
 using Listeners = Qv::QvArray<Qv::QvSmartPtr<Listener>>;
 using Manager = QvSimulationFileManagerImpl;
-/// Tells of the end of a request.
+/// The hooks that tell a facade's listeners the result of its own request.
 using RequestHook = void (Listener::*)(QvUuid const&, std::string const&, Listener::RequestResult);
-/// Tells of everybody's objects and files.
+/// The hooks that tell of all objects and files.
 using Hook = void (Listener::*)(std::string const&);
 
-/// Held by whoever uses the application on another thread: it ends only afterwards.
+/// Locked while a thread uses sApplication: the application waits for it in _setApplication() before it ends.
 QvPlatform::Mutex& applicationMutex()
 {
     static auto& mutex = *new QvPlatform::Mutex;
@@ -60,11 +60,11 @@ void Listener::onObjectAboutToUnload(std::string const&) {}
 
 void Listener::onObjectUnloaded(std::string const&) {}
 
-/// What the facade shares with the calls that are under way when it ends.
+/// The data of a facade. Calls that are under way when the facade is destroyed keep the data alive.
 class QvSimulationFileManagerFacade::Private : public std::enable_shared_from_this<Private>
 {
 public:
-    /// Detached when there is no application.
+    /// Answers a detached context when there is no application.
     ApplicationContext connectToSimulationFileManager();
     void close();
     void tellOfMissingApplication(RequestHook hook, QvUuid const& requestId, std::string const& name);
@@ -72,19 +72,20 @@ public:
     std::set<QvUuid> m_pendingRequests;
     Listeners m_listeners;
     EventListenerList m_eventListeners;
-    /// Held while listeners are called, so that nobody is called after he has been unregistered.
+    /// Held while listeners are called, so that no listener is called after unregisterListener() has returned.
     QvPlatform::Mutex m_mutex;
 
 private:
     void listen(EventManager& events, EventId event, Hook hook, RequestHook requestHook);
     void onEvent(EventData const& data, Hook hook, RequestHook requestHook);
 
-    /// Of the application that it hears of.
+    /// Of the application whose events the facade listens to.
     std::weak_ptr<ApplicationContextData> m_applicationData;
     bool m_isClosed = false;
 };
 
-/// On its way to the simulation thread. When it does not arrive there any more, the application has ended.
+/// A request in the queue of the simulation thread. If it is destroyed before it has run, the application has ended,
+/// and the listeners are told kRequestNoApplication.
 class QvSimulationFileManagerFacade::Request
 {
 public:
@@ -169,7 +170,7 @@ void QvSimulationFileManagerFacade::Private::onEvent(EventData const& data, Hook
     std::lock_guard const lock(m_mutex);
     bool const isOwn = requestHook && m_pendingRequests.erase(requestId) > 0;
     Listeners const listeners = m_listeners;
-    // Others may wait for the end of the request.
+    // A listener that throws must not keep the others from hearing the result.
     Qv::AllSteps steps;
     for (auto const& listener : listeners) {
         if (result == Listener::kRequestSucceeded && !m_isClosed) {
@@ -251,7 +252,7 @@ QvUuid QvSimulationFileManagerFacade::send(
     QvUuid const id = request->getID();
     ApplicationContext const context = m_private->connectToSimulationFileManager();
     if (context.getData()) {
-        // The answer must find it.
+        // Noted first: the result may come before executeLater() has returned.
         {
             std::lock_guard const lock(m_private->m_mutex);
             m_private->m_pendingRequests.insert(id);
@@ -280,7 +281,7 @@ void QvSimulationFileManagerFacade::unregisterListener(Listener* listener)
     if (!listener || listener->m_facade != this) {
         return;
     }
-    // It may end here, outside the lock.
+    // The facade may have the last reference to the listener, whose destructor has to run outside the lock.
     Qv::QvSmartPtr<Listener> const held(listener);
     std::lock_guard const lock(m_private->m_mutex);
     m_private->m_listeners.eraseOnce(held);

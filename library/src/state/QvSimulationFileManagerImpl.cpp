@@ -216,7 +216,8 @@ QvSimulationFileManager::LoadedObject* QvSimulationFileManagerImpl::findRecord(Q
     return record == m_loadedObjects.end() ? nullptr : &*record;
 }
 
-/// The last one first. What is called may load and unload, and an object may stay: each place of the list has one turn.
+/// Goes through the list from its end. `call` may load and unload objects, or fail to unload one: each place of the
+/// list gets one call, so that the loop ends.
 void QvSimulationFileManagerImpl::forEachLoadedName(std::function<void(std::string const&)> const& call) const
 {
     Qv::AllSteps steps;
@@ -232,7 +233,8 @@ void QvSimulationFileManagerImpl::clean()
     Qv::AllSteps steps;
     steps.run([&] { forEachLoadedName([this](std::string const& name) { unloadObject(name); }); });
     if (m_application) {
-        // An application that ends has no further frame to report in.
+        // Reports are sent at the end of a frame. If the application ends now, there is none, so they are sent by this
+        // call.
         QvWeakInterface<QvSimulationFileManagerImpl> const self(getProxy());
         getApplicationContext().executeLater([self] {
             if (self) {
@@ -247,7 +249,7 @@ void QvSimulationFileManagerImpl::_leaveContent()
 {
     Qv::AllSteps steps;
     steps.run([&] { sendPendingStatuses(); });
-    // These go on without this process.
+    // The requests go on without this process, which must not report that their objects are unloaded.
     m_index->forgetRequests();
     steps.run([&] { forEachLoadedName([this](std::string const& name) { _unloadObject(name, QvUuid::NullUuid()); }); });
     steps.finish();
@@ -255,7 +257,7 @@ void QvSimulationFileManagerImpl::_leaveContent()
 
 void QvSimulationFileManagerImpl::_forgetContent()
 {
-    // Nobody is asked to unload anything, so nobody is waited for.
+    // The other processes keep their objects, so the requests must not wait for their reports.
     Monitoring::QvProcessID const& self = Monitoring::QvProcessID::currentProcessID();
     for (auto& [id, request] : m_requests) {
         std::erase_if(request.statusPerProcess, [&](auto const& entry) { return entry.first != self; });

@@ -34,10 +34,10 @@ using Result = QvSimulationFileManagerImpl::RequestResult;
 
 namespace {
 
-/// Stands for the name that the file gives its object.
+/// In a requested name: stands for the name that the object has in its file.
 constexpr char kNamePlaceholder[] = "${NAME}";
 
-/// For the facades of this process.
+/// Sends an event to the facades of this process.
 void notify(EventId event, QvUuid const& requestId, std::string const& text, Result result)
 {
     EventManagerInternal::sendEventLocallyImmediately(
@@ -51,8 +51,8 @@ bool isFrom(QvObject const& object, QvPlatform::File const& file)
 
 } // namespace
 
-/// Lives as long as the load. Listeners may unload the object meanwhile: then it comes and goes again, as on the other
-/// processes.
+/// A load in progress. If a listener asks to unload the object before the load has ended, `unload` keeps the request
+/// and _loadObject() carries it out at its end: the other processes load and unload the object, too.
 struct QvSimulationFileManagerImpl::RunningLoad
 {
     struct Unload
@@ -76,7 +76,7 @@ struct QvSimulationFileManagerImpl::RunningLoad
 
     std::vector<RunningLoad*>& loads;
     QvUuid const requestId;
-    /// The requested one, then that of the object.
+    /// The requested name, then the name of the loaded object.
     std::string name;
     Qv::QvSmartPtr<QvObject> object;
     std::optional<Unload> unload;
@@ -156,7 +156,7 @@ bool QvSimulationFileManagerImpl::_requestObjectUnload(std::string const& name, 
     return isUnloaded;
 }
 
-// Requests of the others
+// Requests of other processes
 
 void QvSimulationFileManagerImpl::_processLoadObjectEvent(EventData const& data)
 {
@@ -181,7 +181,7 @@ void QvSimulationFileManagerImpl::_processUnloadObjectEvent(EventData const& dat
         auto const request = m_requests.find(requestId);
         std::string const& loadName = name.empty() && request != m_requests.end() ? request->second.objectName : name;
         getApplicationContext().getData()->m_extensionBroadcaster->_forgetOwner(LoadedObjectIndex::makeID(loadName));
-        // It may be called something else here.
+        // The object may have another name on this process.
         QvObject const* const object = m_index->findByLoadName(name);
         unloadHere(object ? std::string(object->getName()) : name, requestId);
     }
@@ -225,7 +225,8 @@ QvObject* QvSimulationFileManagerImpl::_loadObject(
     return object && m_index->contains(*object) ? object.get() : nullptr;
 }
 
-/// Every process hears again of the objects that it has when another one joins. Null for others.
+/// When a process joins, the others send all their load requests again. If this process has loaded the object already,
+/// it only repeats its status and answers the object; otherwise null.
 QvObject* QvSimulationFileManagerImpl::repeatIfLoaded(QvUuid const& requestId, QvPlatform::File const& file)
 {
     auto const request = m_requests.find(requestId);
@@ -248,7 +249,7 @@ QvSimulationFileManagerImpl::RequestResult QvSimulationFileManagerImpl::runLoad(
     };
     _changeLocalLoadingStatus(load.requestId, file, requestedName, eLoadingStatus::kInProgress);
     if (QvObject* const present = getObject(requestedName)) {
-        // Another process asked for it at the same time.
+        // Another process has requested an object of this name at the same time.
         if (!isFrom(*present, file)) {
             Qv::LogWarn(
                 "QvSimulationFileManager: Duplicate name %s while loading %s.", requestedName.c_str(), path.c_str());
@@ -298,8 +299,8 @@ void QvSimulationFileManagerImpl::_makeUniqueName(std::string& name) const
     name = names.add(name);
 }
 
-/// The ids follow from the names, so that all processes and runs have the same. Who still holds an object that was
-/// unloaded gets it back. Null when there can be no instance.
+/// The id is derived from the name, so that it is the same in all processes and runs. An object that was unloaded but
+/// is still referenced has this id already: then it is used again. Null when there can be no instance.
 Qv::QvSmartPtr<QvObject> QvSimulationFileManagerImpl::makeInstance(
     QvObject& definition, std::string const& name, QvPlatform::File const& file) const
 {
@@ -338,7 +339,7 @@ bool QvSimulationFileManagerImpl::canRecycle(QvExtension& present, QvObject cons
            (!owner || owner == m_application->getApplicationObject()->getObjectProxy());
 }
 
-/// Takes the object into the list and the application; false when that refuses it.
+/// Adds the object to the list and to the application. False when the application refuses the object.
 bool QvSimulationFileManagerImpl::enter(
     LoadedObject const& loaded, std::string const& loadName, QvUuid const& requestId, Matrix const& transform)
 {
@@ -353,7 +354,7 @@ bool QvSimulationFileManagerImpl::enter(
     m_index->add(object, loadName);
     m_index->addRequest(object, requestId);
     afterWalk([this, held = loaded.object] {
-        if (m_index->contains(*held)) { // It may be unloaded again by now.
+        if (m_index->contains(*held)) { // Not unloaded before the walk ended.
             m_application->add(held.get());
         }
     });
@@ -379,7 +380,7 @@ void QvSimulationFileManagerImpl::_cleanUpUnloadedFile(QvPlatform::File const& f
 {
     for (auto ended = m_endedRequests.begin(); ended != m_endedRequests.end();) {
         auto const request = m_requests.find(*ended);
-        // Objects that other processes failed to load are still there to be unloaded.
+        // A request that failed on another process may have loaded its object here: it is still needed to unload that.
         bool const isOver = request->second.file == file && !request->second.object && !findRunningLoad("", *ended);
         if (isOver) {
             m_requests.erase(request);
@@ -390,7 +391,8 @@ void QvSimulationFileManagerImpl::_cleanUpUnloadedFile(QvPlatform::File const& f
     }
 }
 
-// Unloading
+// Unloading. The public functions and _requestObjectUnload() ask all processes. On each, unloadHere() waits for a load
+// in progress, _unloadObject() finds the object, and unloadFrom() removes it.
 
 bool QvSimulationFileManagerImpl::unloadHere(std::string const& name, QvUuid const& requestId)
 {
@@ -418,7 +420,7 @@ bool QvSimulationFileManagerImpl::_unloadObject(QvUuid const& requestId)
     auto const own = request.statusPerProcess.find(Monitoring::QvProcessID::currentProcessID());
     if (own != request.statusPerProcess.end() &&
         (own->second == eLoadingStatus::kInProgress || own->second == eLoadingStatus::kUnloaded)) {
-        return true; // It has left already, which the others are about to hear.
+        return true; // The object has left already, and the report is on its way.
     }
     awaitReports(requestId);
     _changeLocalLoadingStatus(requestId, request.file, request.objectName, eLoadingStatus::kInProgress);
@@ -426,7 +428,8 @@ bool QvSimulationFileManagerImpl::_unloadObject(QvUuid const& requestId)
     return true;
 }
 
-/// Every process has to report its unload. Some may have done so before this one was asked.
+/// Makes the request wait until every process has reported its unload. Reports that came before this process was asked
+/// still count.
 void QvSimulationFileManagerImpl::awaitReports(QvUuid const& requestId)
 {
     AssetInfo& request = m_requests[requestId];
@@ -449,7 +452,7 @@ bool QvSimulationFileManagerImpl::_unloadObject(std::string const& name, QvUuid 
         return false;
     }
     if (!m_index->startLeaving(*object)) {
-        return true; // Asked for by somebody who hears that it leaves.
+        return true; // A hook that was told of the unload has asked for it again.
     }
     QvScopedProfilingSection const section(getApplicationContext().getProfiler(), FileManager::kUnloadSection);
     Qv::DepthGuard const operation(m_operationsInProgress);
@@ -463,7 +466,7 @@ bool QvSimulationFileManagerImpl::_unloadObject(std::string const& name, QvUuid 
     return true;
 }
 
-/// What fails on the way out keeps nothing here: the object leaves all the same.
+/// Removes the object even when some of the steps throw.
 void QvSimulationFileManagerImpl::unloadFrom(QvObject& object, QvUuid const& requestId)
 {
     std::string const name = object.getName();
@@ -507,13 +510,13 @@ void QvSimulationFileManagerImpl::leaveApplication(QvObject& object)
             m_application->getContentDispatcher()->unignoreExtension(leaving.get());
         }
         m_application->remove(leaving.get());
-        if (isLater && m_index->contains(*leaving)) { // It was loaded again meanwhile.
+        if (isLater && m_index->contains(*leaving)) { // Loaded again during the walk.
             m_application->add(leaving.get());
         }
     });
 }
 
-/// Takes the object out of the list, which may have been its last owner.
+/// Removes the object from the list, which may destroy the object.
 void QvSimulationFileManagerImpl::forget(QvObject& object)
 {
     for (QvUuid const& load : m_index->getRequests(object)) {
@@ -522,7 +525,7 @@ void QvSimulationFileManagerImpl::forget(QvObject& object)
     m_index->remove(object);
     ++m_stateVersion;
     if (LoadedObject* const record = findRecord(&object)) {
-        // The end of an object calls hooks: they find the list as it is afterwards.
+        // Destroyed after the erase(): the end of an object calls hooks, which must not find it in the list.
         LoadedObject const released = std::move(*record);
         m_loadedObjects.erase(m_loadedObjects.begin() + (record - m_loadedObjects.data()));
     }

@@ -94,7 +94,8 @@ unsigned long QvSimulationFileManagerImpl::unloadPreLoadedObjects(std::string co
     std::vector<InstanceKey> const keys = getUnusedInstances(file, count);
     _unloadPreLoadedObjects(file, keys);
     if (!keys.empty()) {
-        // Which ones the others would choose depends on what they know of the instances in use.
+        // The event names the instances. Other processes may not yet know which are in use, and would choose
+        // differently.
         EventManagerInternal::sendEventRemotely(
             FileManager::kUnloadPreLoadedObjects, makeUnloadPayload(file, count, keys));
     }
@@ -113,7 +114,7 @@ void QvSimulationFileManagerImpl::clearPreLoadedObjects()
     }
 }
 
-// Requests of the others
+// Requests of other processes
 
 void QvSimulationFileManagerImpl::_processPreLoadObjectsEvent(EventData const& data)
 {
@@ -157,7 +158,7 @@ void QvSimulationFileManagerImpl::_processActivatePoolObjectEvent(EventData cons
     }
 }
 
-/// For a process that joins. Those that have the instances already keep them.
+/// Tells a process that joins which instances to make. Processes that have them already make no others.
 void QvSimulationFileManagerImpl::announcePools() const
 {
     for (auto const& [file, pool] : m_pools) {
@@ -190,7 +191,7 @@ std::vector<ObjectHandle> QvSimulationFileManagerImpl::_preLoadObjects(
     if (!m_pools[file].definition) {
         m_pools[file].definition = loadMechanism(file, wanted);
     }
-    // The pools may change while plug-ins make instances.
+    // A copy, because plug-ins that make instances may change the pools.
     ObjectHandle const definition = m_pools[file].definition;
     if (!definition) {
         return {};
@@ -202,7 +203,7 @@ std::vector<ObjectHandle> QvSimulationFileManagerImpl::_preLoadObjects(
     }
     std::vector<ObjectHandle> instances;
     for (QvContentID const& id : ids) {
-        // The processes announce their pools to one that joins, and to each other.
+        // This process may have the instance already: when a process joins, the pools are announced to all.
         LoadedObjectsPool const& pool = m_pools[file];
         InstanceKey const key = id.getRawIDAsWords();
         if (id.isNull() || QvContentRegistry::isRegistered(id) || pool.active.contains(key) ||
@@ -242,7 +243,7 @@ void QvSimulationFileManagerImpl::addToPool(QvPlatform::File const& file, Object
 {
     QvExtension* const extension = instance.getExtension();
     instance->setName(kPoolObjectName);
-    // Slaves learn the names of instances in use.
+    // The names of active instances are sent to the slaves, so a new name is a change of the state.
     extension->addPropertyObserver(
         [self = QvWeakInterface<QvSimulationFileManagerImpl>(getProxy()),
             name = &extension->getFieldsContainer()->getNameField()](QvData::FieldBase const& field) {
@@ -253,7 +254,8 @@ void QvSimulationFileManagerImpl::addToPool(QvPlatform::File const& file, Object
     InstanceKey const key = extension->getContentID().getRawIDAsWords();
     m_pools[file].inactive[key] = instance;
     afterWalk([this, file, key, instance] {
-        // Hooks may have unloaded it by now, or activate it as soon as it is there.
+        // Asked twice: hooks may have unloaded the instance before this call, and those that add() calls may activate
+        // it.
         if (isPooled(file, key, &LoadedObjectsPool::inactive)) {
             m_application->add(instance.getExtension());
         }
@@ -298,7 +300,7 @@ ObjectHandle QvSimulationFileManagerImpl::_activateObjectFromPool(QvPlatform::Fi
     ObjectHandle const instance = entry->second;
     auto* const mobile = implementationAs<IMobile>(instance.getExtension());
     Matrix const place = mobile && !setTransform ? mobile->getWorldTransformField().getValue() : transform;
-    instance.getObject()->sync(); // Puts it where the definition is.
+    instance.getObject()->sync(); // Moves the instance to the place of its definition.
     if (mobile) {
         mobile->setWorldTransform(place);
     }
@@ -308,7 +310,7 @@ ObjectHandle QvSimulationFileManagerImpl::_activateObjectFromPool(QvPlatform::Fi
     return instance;
 }
 
-/// Does nothing when hooks have taken the instance out meanwhile.
+/// Does nothing when hooks have removed the instance meanwhile.
 void QvSimulationFileManagerImpl::moveInPool(
     QvPlatform::File const& file, InstanceKey const& key, PooledInstances from, PooledInstances to)
 {
@@ -320,15 +322,15 @@ void QvSimulationFileManagerImpl::moveInPool(
     }
 }
 
-/// Each process gives the instances that it makes first ids of its own. Key frames know them by the ids that they had
-/// when these were saved: instances that nobody uses take those that are missing.
+/// Pooled instances get new ids in each run, but a key frame names them by the ids of the run that saved it. So
+/// inactive instances take over the ids of the key frame that are missing here.
 void QvSimulationFileManagerImpl::takeKeys(QvPlatform::File const& file, std::vector<InstanceKey> const& keys)
 {
     auto const pool = m_pools.find(file);
     if (pool == m_pools.end()) {
         return;
     }
-    // Whoever hears of an id may change the pools.
+    // A copy, because observers of an id may change the pools.
     std::map<InstanceKey, ObjectHandle> others = pool->second.inactive;
     for (InstanceKey const& key : keys) {
         others.erase(key);
@@ -350,7 +352,7 @@ void QvSimulationFileManagerImpl::takeKeys(QvPlatform::File const& file, std::ve
     }
 }
 
-/// The instance and what is in it get the ids that follow from the key.
+/// Gives the instance the id of the key, and its content the ids derived from that.
 void QvSimulationFileManagerImpl::changeKey(
     QvPlatform::File const& file, InstanceKey const& former, InstanceKey const& key)
 {

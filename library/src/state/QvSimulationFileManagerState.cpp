@@ -21,7 +21,7 @@ using eLoadingStatus = QvSimulationFileManager::eLoadingStatus;
 
 namespace {
 
-/// The bytes of one block; none when it is not there whole.
+/// Reads one block. Empty when the stream ends before the block does.
 void readBlock(std::istream& stream, std::string& block)
 {
     ByteReader reader(stream);
@@ -42,7 +42,7 @@ std::string readText(ByteReader& reader)
     return text;
 }
 
-/// Counts are strangers' words: the end of the bytes ends the list, too.
+/// Reads as many items as the stored count says, but stops at the end of the data: a damaged count may be of any size.
 template <class Read>
 void readList(ByteReader& reader, Read const& readItem)
 {
@@ -72,7 +72,7 @@ struct QvSimulationFileManagerImpl::PoolStatuses
     QvPlatform::File file;
     std::vector<std::pair<InstanceKey, std::string>> active;
     std::vector<InstanceKey> inactive;
-    /// Null in what former versions have written.
+    /// Null in data of former versions.
     InstanceKey definition;
 };
 
@@ -89,7 +89,7 @@ void QvSimulationFileManagerImpl::onStateSave(std::ostream& stream)
 
 void QvSimulationFileManagerImpl::onStateRestore(std::istream& stream)
 {
-    m_missingPools.clear(); // Worth another warning.
+    m_missingPools.clear(); // Missing pools are warned of again.
     _deserializeActiveStatuses(stream);
 }
 
@@ -100,7 +100,8 @@ void QvSimulationFileManagerImpl::publishSlaveData(std::ostream& stream)
 
 void QvSimulationFileManagerImpl::receiveSlaveData(std::istream& stream)
 {
-    // The same comes with every frame. It has to be applied again when something has changed here.
+    // Every frame brings this block, mostly unchanged. It is applied when the block or the state of this process has
+    // changed.
     readBlock(stream, m_incomingStatuses);
     if (m_incomingStatuses != m_receivedStatuses || m_receivedVersion != m_stateVersion) {
         m_receivedStatuses.swap(m_incomingStatuses);
@@ -109,7 +110,7 @@ void QvSimulationFileManagerImpl::receiveSlaveData(std::istream& stream)
     }
 }
 
-/// The bytes are made anew only when something has changed: slaves get them with every frame.
+/// Builds the block only when something has changed, because slaves get it with every frame.
 void QvSimulationFileManagerImpl::_serializeActiveStatuses(std::ostream& stream)
 {
     Profiler* const profiler = getApplicationContext().getProfiler();
@@ -175,7 +176,8 @@ void QvSimulationFileManagerImpl::writeLoadedObjects(EventData& data) const
     }
 }
 
-/// Of the pools, in their order. Former versions do not read so far.
+/// Writes the ids of the pools' definitions, in the order of the pools. They come last, because former versions do not
+/// read them.
 void QvSimulationFileManagerImpl::writeDefinitions(EventData& data) const
 {
     for (auto const& [file, pool] : m_pools) {
@@ -236,7 +238,8 @@ void QvSimulationFileManagerImpl::applyActiveStatuses(ActiveStatuses const& stat
     applyLoadedObjects(statuses.objects);
 }
 
-/// The project may lie in another folder than when its key frame was saved: then the definition tells the file.
+/// The project may have been moved to another folder since the key frame was saved. Then a pool is found by the id of
+/// its definition.
 void QvSimulationFileManagerImpl::findMovedPools(std::vector<PoolStatuses>& pools) const
 {
     for (auto const& [file, pool] : m_pools) {
@@ -254,12 +257,13 @@ void QvSimulationFileManagerImpl::findMovedPools(std::vector<PoolStatuses>& pool
     }
 }
 
-/// All that have to go or have the wrong name go first: then each name is free for the one that had it.
+/// First deactivates the instances that have to be inactive or have another name. Then every name is free for the
+/// instance that has to get it.
 void QvSimulationFileManagerImpl::applyPools(std::vector<PoolStatuses> const& pools)
 {
-    // Activating and deactivating calls hooks, which may change the pools.
+    // Asks for the pool each time, because activating and deactivating calls hooks that may change the pools.
     for (PoolStatuses const& stored : pools) {
-        if (!hasPool(stored.file)) {
+        if (!hasPoolOrWarn(stored.file)) {
             continue;
         }
         LoadedObjectsPool const former = m_pools.at(stored.file);
@@ -284,7 +288,7 @@ void QvSimulationFileManagerImpl::applyPools(std::vector<PoolStatuses> const& po
     }
 }
 
-bool QvSimulationFileManagerImpl::hasPool(QvPlatform::File const& file)
+bool QvSimulationFileManagerImpl::hasPoolOrWarn(QvPlatform::File const& file)
 {
     if (m_pools.contains(file)) {
         m_missingPools.erase(file);

@@ -24,7 +24,7 @@ using eLoadingStatus = QvSimulationFileManager::eLoadingStatus;
 
 namespace {
 
-/// Seconds without any news after which the others are asked.
+/// Seconds without a report after which the other processes are asked for their statuses.
 constexpr double kLongestSilence = 60.0;
 /// Seconds between two looks for processes that are gone.
 constexpr double kLossCheckPeriod = 1.0;
@@ -37,7 +37,7 @@ Qv::QvEnum::Register const sLoadingStatuses(
         .addValue(eLoadingStatus::kLoadingFailed, "Loading Failed")
         .addValue(eLoadingStatus::kUnloaded, "Unloaded"));
 
-// What is said of a listener that throws.
+// The warnings for listeners that throw.
 constexpr char kLocalFailure[] =
     "QvSimulationFileManager: exception while calling onLocalLoadingStatusChanged() on a listener.\n";
 constexpr char kGlobalFailure[] =
@@ -62,10 +62,10 @@ EventData makeStatusPayload(QvUuid const& requestId, QvPlatform::File const& fil
     return data;
 }
 
-/// In progress while anybody works or has not answered yet; failed when the processes do not end alike.
+/// In progress while a process works or has not answered yet; failed when the processes end differently.
 eLoadingStatus deriveGlobalStatus(QvSimulationFileManagerImpl::AssetInfo const& request, eLoadingStatus reported)
 {
-    // Nobody waits for a canceled request. It ends with the reports that a later unload brings.
+    // A canceled request keeps its status until processes report that the object is unloaded.
     if (request.canceled && isOpen(reported)) {
         return request.globalStatus;
     }
@@ -123,7 +123,7 @@ void QvSimulationFileManagerImpl::_changeLocalLoadingStatus(
         m_pendingStatuses.push_back(std::move(payload));
         return;
     }
-    // What happens here counts here, whatever the network does.
+    // This process notes its own status also when sending fails.
     Qv::AllSteps steps;
     steps.run([&] { EventManagerInternal::sendEventRemotelyImmediately(FileManager::kFileStatus, payload); });
     steps.run([&] { _onLoadingStatusChanged(requestId, file, objectName, self, status); });
@@ -135,7 +135,7 @@ void QvSimulationFileManagerImpl::sendPendingStatuses()
     if (m_pendingStatuses.empty()) {
         return;
     }
-    // What the listeners do about these is reported at the end of the next frame.
+    // Emptied first: reports that listeners cause from now on are sent at the end of the next frame.
     std::vector<EventData> const payloads = std::exchange(m_pendingStatuses, {});
     for (EventData const& payload : payloads) {
         EventManagerInternal::sendEventRemotely(FileManager::kFileStatus, payload);
@@ -168,13 +168,14 @@ void QvSimulationFileManagerImpl::_processLoadingStatusEvent(EventData const& da
     }
 }
 
-/// The others have unloaded an object. A process that never had it was not asked for anything that it could find, but
-/// they wait for it. So they do for one that asked them to before it had heard of the object.
+/// Another process has unloaded the object. The request ends only when every process reports kUnloaded, so this one
+/// reports it too if it never had the object. If this process was asked to unload the object before it came, it does so
+/// now.
 void QvSimulationFileManagerImpl::confirmAbsence(QvUuid const& requestId)
 {
     auto const entry = m_requests.find(requestId);
     if (entry == m_requests.end()) {
-        return; // A listener has loaded the file again.
+        return; // A listener has loaded the file again, which removes ended requests.
     }
     AssetInfo const& request = entry->second;
     QvObject const* const object = request.object ? request.object.getExtension()->toObject() : nullptr;
@@ -201,7 +202,7 @@ void QvSimulationFileManagerImpl::_onLoadingStatusChanged(QvUuid const& requestI
     }
     AssetInfo& request = m_requests[requestId];
     if (request.globalStatus == eLoadingStatus::kUnloaded && status == eLoadingStatus::kInProgress) {
-        request = {}; // Loaded again by the same id.
+        request = {}; // A new load by the same request.
     }
     if (request.statusPerProcess.empty()) {
         request.file = file;
@@ -251,7 +252,8 @@ void QvSimulationFileManagerImpl::addReport(char const* failure, std::function<v
     }
 }
 
-/// All hear of one report before the next: those that listeners cause meanwhile follow in their order.
+/// Gives each report to all listeners before the next one. Reports that listeners cause meanwhile are put behind the
+/// others.
 void QvSimulationFileManagerImpl::tellListeners()
 {
     if (m_isTellingListeners) {
@@ -330,13 +332,13 @@ bool QvSimulationFileManagerImpl::_cancelLoading(QvUuid const& requestId)
     return true;
 }
 
-// Those who are silent, and those who come later
+// Processes that are silent, and processes that join
 
 void QvSimulationFileManagerImpl::onPostUpdate()
 {
     sendPendingStatuses();
     if (m_globalStatusesDirty && Timer::Time() - m_lastLossCheck >= kLossCheckPeriod) {
-        m_lastLossCheck = {};
+        m_lastLossCheck = Timer::Time();
         endWithoutLostProcesses();
     }
     if (m_globalStatusesDirty && m_statusTimer.elapsed() >= kLongestSilence) {
@@ -355,19 +357,19 @@ std::vector<QvUuid> QvSimulationFileManagerImpl::getOpenRequests() const
     return open;
 }
 
-/// Answers whether there were any.
+/// Takes processes that are gone out of the request. Answers whether there were any.
 bool QvSimulationFileManagerImpl::forgetLostProcesses(AssetInfo& request) const
 {
     return m_processMonitor && std::erase_if(request.statusPerProcess,
                                    [this](auto const& entry) { return m_processMonitor->hasLost(entry.first); }) > 0;
 }
 
-/// The requests for which only these are missing.
+/// Derives the status anew for open requests that have waited for processes that are gone.
 void QvSimulationFileManagerImpl::endWithoutLostProcesses()
 {
     for (QvUuid const& id : getOpenRequests()) {
         auto const entry = m_requests.find(id);
-        // A listener may have canceled it and loaded the file again.
+        // A listener may have canceled the request and loaded the file again, which removes the request.
         if (entry != m_requests.end() && forgetLostProcesses(entry->second) &&
             !entry->second.statusPerProcess.empty()) {
             AssetInfo const& request = entry->second;
@@ -397,18 +399,20 @@ void QvSimulationFileManagerImpl::checkOpenRequests()
     }
 }
 
-/// Others may wait for this process, or not know of the request yet: then their answer follows.
+/// Other processes may wait for this status. One that does not know the request hears of it by this, and reports its
+/// own status later.
 void QvSimulationFileManagerImpl::repeatOwnStatus(QvUuid const& requestId)
 {
     auto const entry = m_requests.find(requestId);
     if (entry == m_requests.end()) {
-        return; // A listener has canceled it and loaded the file again.
+        return; // A listener has canceled the request and loaded the file again.
     }
     AssetInfo const request = entry->second;
     QvProcessID const& self = QvProcessID::currentProcessID();
     auto const own = request.statusPerProcess.find(self);
     if (own == request.statusPerProcess.end() || own->second == eLoadingStatus::kUnknown) {
-        // It came when everybody had been asked.
+        // This process joined after the request was sent, and will not load the object. Without this report the others
+        // would wait for ever.
         _changeLocalLoadingStatus(requestId, request.file, request.objectName, eLoadingStatus::kLoadingFailed);
     } else if (!isOpen(own->second)) {
         EventManagerInternal::sendEventRemotely(FileManager::kFileStatus,
@@ -430,7 +434,7 @@ void QvSimulationFileManagerImpl::_sendAllLoadingStatus()
     QvProcessID const& self = QvProcessID::currentProcessID();
     for (auto const& [id, request] : m_requests) {
         auto const own = request.statusPerProcess.find(self);
-        // The status of a canceled request stands still.
+        // No process waits for the status of a canceled request.
         if (request.object && own != request.statusPerProcess.end() && !request.canceled) {
             EventManagerInternal::sendEventRemotelyImmediately(FileManager::kFileStatus,
                 makeStatusPayload(id, request.file, request.object->getName(), self, own->second));
@@ -452,7 +456,8 @@ void QvSimulationFileManagerImpl::_onNewNetworkApplicationAdded(EventData const&
     announcePools();
 }
 
-/// The new process loads it under the same ids: the others know its later reports by them.
+/// Sends the load requests for an object again, for a process that joins. It gets the same request ids, by which the
+/// others recognise its reports.
 void QvSimulationFileManagerImpl::announce(QvObject& object)
 {
     auto const* const mobile = implementationAs<IMobile>(&object);

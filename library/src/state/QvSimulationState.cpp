@@ -39,7 +39,8 @@ namespace {
 
 using QvContent::Configuration;
 
-/// The interpreter behind these extensions runs on the simulation thread only.
+/// Extensions of this type use an interpreter that runs on the simulation thread only, so worker threads must not
+/// capture them.
 QvFactoryKey const kPythonScriptingKey{
     QvUuid(TypeUuids::kDynamicsPython), "Scripting", "Dynamics Python", "QvSimPython"};
 
@@ -53,7 +54,7 @@ void _addReason(std::string* reasons, std::string const& reason)
     }
 }
 
-/// What a captured configuration is restored into, to be compared with the live one.
+/// Makes a configuration for findDifference(): a captured one is restored into it, to be compared with the live one.
 QvSmartInterface<Configuration> makeScratchConfiguration()
 {
     QvSmartInterface<Configuration> configuration(QvExtensionFactory::create(Configuration::kFactoryKey));
@@ -67,8 +68,8 @@ QvSmartInterface<Configuration> makeScratchConfiguration()
 
 using IdentifiedAction = std::pair<std::pair<std::uint64_t, std::uint64_t>, QvContent::eConfigurationAction>;
 
-/// The references of a configuration, whatever their order was. By the raw id, which is what a captured reference finds
-/// its extension by: the same content may be loaded from two files.
+/// The references of a configuration, sorted, because their order does not matter. Identified by the raw id alone, as
+/// captured references are: the same content may have been loaded from another file.
 std::vector<IdentifiedAction> sortedReferences(Configuration const& configuration)
 {
     std::vector<IdentifiedAction> references;
@@ -149,7 +150,7 @@ void QvSimulationState::add(std::unique_ptr<QvExtensionState> state)
     }
     ExtensionStatePrioritySorter const isBefore;
     if (mExtensionStates.empty() || !isBefore(state, mExtensionStates.back())) {
-        mExtensionStates.push_back(std::move(state)); // Most have the same priority.
+        mExtensionStates.push_back(std::move(state)); // The usual case: most states have the same priority.
         return;
     }
     auto const place = std::upper_bound(mExtensionStates.begin(), mExtensionStates.end(), state, isBefore);
@@ -162,7 +163,7 @@ void QvSimulationState::add(Qv::QvArray<QvExtension*> const& extensions)
     std::vector<Task> tasks;
     tasks.reserve(extensions.size());
     {
-        // Here for all of them: the threads would queue for the registry.
+        // Made here, under one lock: the worker threads would wait for each other at the registry's lock.
         ContentRegistryLock const lock;
         for (QvExtension* const extension : extensions) {
             if (extension->getCreationKey().uuid == kPythonScriptingKey.uuid) {
@@ -209,7 +210,7 @@ bool QvSimulationState::canRestore(std::string* reasons) const
     return fits;
 }
 
-/// Content that hears of a value and fails does not keep the others from theirs.
+/// Restores all states, also when observers of one of them throw.
 template <class Restore>
 void QvSimulationState::restoreEach(Restore const& restore) const
 {
@@ -230,7 +231,7 @@ void QvSimulationState::restore() const
 void QvSimulationState::restorePositionsAndOutputs() const
 {
     restoreEach([](QvExtensionState const& state) {
-        // What a configuration puts out tells what is active, and that stays.
+        // The outputs of a configuration tell whether it is active, which this restore does not change.
         if (!implementationAs<Configuration>(state.getExtension())) {
             state.restorePositionsAndOutputs();
         }

@@ -73,7 +73,8 @@ bool QvSimulationStateSerializer::load(std::istream& stream, std::string const& 
     return takeLoadedState(mFile->load(stream, fileName, flags));
 }
 
-/// A file that could not be opened still has the sections of the last one.
+/// After a failed load mFile may still have the sections of the file before: their state must not pass for the wanted
+/// one.
 bool QvSimulationStateSerializer::takeLoadedState(bool isLoaded)
 {
     if (!isLoaded) {

@@ -8,8 +8,8 @@
 
 namespace QvSim {
 
-// Values of a payload that another process wrote. False when the payload ends before: that is no error of this process,
-// and what is missing keeps its value.
+// Read values from a payload of another process. False when the payload is too short: no error is logged, and missing
+// values stay as they were.
 
 template <class Value>
 requires std::is_trivially_copyable_v<Value>
