@@ -57,7 +57,7 @@ public:
 
     /// A new node that starts with the parameters of this setup; empty when this one is a node itself.
     virtual Handle createNode(std::string const& name) = 0;
-    // What adds content answers false when the setup refuses it.
+    // The functions that add content answer false when the setup refuses it.
     virtual bool addNode(Handle node) const = 0;
     virtual void removeNode(Handle node) = 0;
     /// Empty when there is none of that name, as getSeat().
@@ -76,11 +76,12 @@ public:
     virtual bool removeSeat(Seat seat) = 0;
     virtual Qv::QvArray<Seat> const& getSeats() const = 0;
     virtual Seat getSeat(std::string const& name) const = 0;
-    /// Takes over the content of the other setup, and what it changed of its settings. The other one stays as it is.
+    /// Copies the content of the other setup, and its settings where they differ from the defaults. The other setup
+    /// stays as it is.
     virtual void merge(Handle other) = 0;
     /// Makes the application what this setup describes: empties it, configures it and gives it a copy of the content.
-    /// Of a node, its main setup is applied with what the node adds. What a module's hook asks for is done once the
-    /// hooks have ended: after the walk over the modules, or in the next frame.
+    /// For a node, applies its main setup with what the node adds. A call from a hook of a module takes effect later:
+    /// after the walk over the modules, or in the next frame.
     virtual void apply(QvApplication* application) const = 0;
 
     /// Plug-ins and resources are searched in the directories of this setup and in no others but the default ones.
@@ -114,5 +115,5 @@ private:
 } // namespace QvSim
 
 /// What this library was built as, for tools that look at libraries before they load them: lines of a key, ":" and a
-/// value. The text stays.
+/// value. The text stays valid.
 extern "C" char const* GetPluginBuildInfo();

@@ -41,7 +41,7 @@ public:
     void merge(Handle other) override;
     void apply(QvApplication* application) const override;
 
-    // For the listener of the object.
+    // Called by m_listener.
     virtual bool _onExtensionAdded(QvExtension* extension);
     virtual void _onExtensionRemoved(QvExtension* extension);
 

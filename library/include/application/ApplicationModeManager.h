@@ -60,9 +60,9 @@ private:
         kTransition
     };
 
-    /// False on all processes but the master. One that was the master forgets the change that it led: it may have
-    /// missed reports.
-    bool isLeading();
+    /// True on the master. Any other process drops a mode change that it has led as the former master, because it may
+    /// have missed reports.
+    bool leadOrGiveUp();
     void startTransition(eApplicationMode mode);
     void onPrepare(EventData const& data);
     void send(EventId event, EventData const& data) const;

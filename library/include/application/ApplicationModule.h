@@ -60,7 +60,7 @@ public:
     /// Logs the text as a warning, then tells the listeners. Longer texts are cut to 511 characters.
     void onError(char const* format, ...) __attribute__((format(printf, 2, 3)));
 
-    /// Once for each listener.
+    /// A listener that is registered already is not added again.
     void registerListener(IApplicationListener* listener);
     void unregisterListener(IApplicationListener* listener);
 

@@ -51,8 +51,8 @@ class QvRoleSeatModule;
 class QvTimeSyncInterface;
 class SlaveData;
 
-/// Hosts may set it before they make an application. 2 keeps the modules that are added to the application from being
-/// offered content; nothing else is known to it.
+/// Hosts may set this before they make an application. With 2, modules that are added to the application are not
+/// offered its content. Other values have no effect.
 extern int gDefaultApplicationType;
 
 /// The root of everything that a running application holds. It makes the application's own modules, runs the module
@@ -78,18 +78,18 @@ public:
     /// The application's own modules come and go with the application; null detaches.
     void setApplication(QvApplication* application);
 
-    /// The application's own modules are accepted from nobody but this object.
+    /// The application's own modules are accepted only while this object makes them.
     bool isCompatible(QvExtension* extension) const override;
     bool onExtensionAdded(QvExtension* extension) override;
     void onExtensionRemoved(QvExtension* extension) override;
     void onAddToApplication(QvApplication* application) override;
     void onRemoveFromApplication(QvApplication* application) override;
 
-    /// Without asking anyone: for the steps that follow a negotiated change.
+    /// These two ask no other process: they are for changes that all have agreed on.
     void setApplicationModeImmediately(eApplicationMode mode);
     void setPauseImmediately(bool paused);
     void setDataStorePath(std::string const& path);
-    /// Has those of the data store loaded in the next frame.
+    /// Loads the control presets of the data store in the next frame.
     void loadControlPresets();
     void _enableNetwork(bool enable);
 
@@ -115,10 +115,10 @@ public:
 
     QvSimulatorModuleSequence const& getModuleSequence() const { return m_moduleSequence; }
 
-    /// What was added from outside, in the order of addition.
+    /// The modules that were added, without the application's own, in the order of addition.
     Qv::QvArray<QvSmartInterface<ISimulatorModule>> const& getModules() const { return m_modules; }
 
-    /// As above. Valid until an extension comes or goes.
+    /// The other extensions that were added, in the order of addition. Valid until an extension comes or goes.
     Qv::QvArray<QvSmartInterface<IExtension>> const& getExtensions() const { return m_extensions.get(); }
 
     /// The application's own modules, in the order of creation.
@@ -139,7 +139,8 @@ private:
     template <class T>
     QvSmartInterface<T> addInternal(QvSmartInterface<T> const& module, char const* name);
     void becomeMaster(bool master);
-    /// What is added may leave from inside the hooks that tell it and others of its coming.
+    /// To be asked after each hook of an addition: the hook may have removed the extension, and the lists must not take
+    /// it in.
     bool isChild(QvExtension const& extension) const;
     void addModule(QvExtension* extension);
     void removeModule(QvExtension* extension);
@@ -154,7 +155,7 @@ private:
     Qv::QvSmartPtr<QvContentDispatcher> m_contentDispatcher;
     QvSimulatorModuleSequence m_moduleSequence;
     Qv::QvArray<QvSmartInterface<ISimulatorModule>> m_modules;
-    /// Whoever looks at it closes its gaps.
+    /// Mutable, because get() closes the gaps that removals leave.
     mutable ExtensionList<QvSmartInterface<IExtension>> m_extensions;
     Qv::QvArray<QvSmartInterface<IExtension>> m_internals;
     QvSmartInterface<ProfilerModule> m_profilerModule;

@@ -36,7 +36,7 @@ private:
 
     std::vector<std::function<void()>> m_functions;
     QvPlatform::Mutex m_mutex;
-    /// Keeps its memory from one time to the next.
+    /// Empty between the calls: only its memory is used again.
     std::vector<std::function<void()>> m_spareFunctions;
 };
 

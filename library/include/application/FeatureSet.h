@@ -2,8 +2,8 @@
 
 namespace QvSim {
 
-/// Which optional groups of features are installed. Asked once; the answers stay for the life of the process. The first
-/// question belongs to the thread that makes the application.
+/// Which optional groups of features are installed. Determined by the first call, which has to come from the thread
+/// that makes the application, for the life of the process.
 class FeatureSet
 {
 public:

@@ -61,7 +61,7 @@ public:
 
     /// Runs one frame; false once a stop was requested.
     bool update();
-    /// Runs frames until a stop is requested. 0; 1 or 2 when an exception ended it.
+    /// Runs frames until a stop is requested. Answers 0, or 1 or 2 when an exception has ended the run.
     int run();
 
     // Any thread may call these five; they take effect in one of the next frames.
@@ -89,7 +89,7 @@ public:
     void insertModule(QvSmartInterface<ISimulatorModule> const& module);
     void removeModule(QvSmartInterface<ISimulatorModule> const& module);
     void removeAllModules();
-    /// False for a module: those go through insertModule().
+    /// False for a module: use insertModule().
     bool add(QvExtension* extension);
     bool add(QvSmartInterface<IExtension> const& extension);
     bool remove(QvExtension* extension);
@@ -107,7 +107,7 @@ public:
     /// Compares the uuid only.
     Qv::QvArray<QvExtension*> findExtensionsByKey(QvFactoryKey const& key, bool recursive) const;
 
-    /// A listener that is no extension is not owned: it unregisters before it goes.
+    /// A listener that is no extension is not owned, and has to be unregistered before it is destroyed.
     void registerListener(IApplicationListener* listener);
     void unregisterListener(IApplicationListener* listener);
 
@@ -117,7 +117,7 @@ public:
     /// Asks all processes for the change: true when the request was sent.
     bool setApplicationMode(eApplicationMode mode);
     void _setApplicationMode(eApplicationMode mode);
-    /// Where the control presets of the simulator are kept. For one of its processes, which then answers for them.
+    /// The folder of the simulator's control presets. To be set on one process only, which then keeps them for all.
     void setDataStorePath(std::string const& path);
     std::string getDataStorePath() const;
     void _setNodeName(std::string const& name);
@@ -156,7 +156,7 @@ public:
 private:
     QvApplication();
 
-    /// Apart from the constructor, so that the destructor cleans up when something goes wrong.
+    /// Not part of the constructor, so that the destructor cleans up when something throws.
     void start();
     void registerEventListeners();
     static void reportError(

@@ -30,7 +30,7 @@ public:
         QvProfilingSectionInfoAlternate const* alternateSection;
         std::function<void(eApplicationMode)> call;
 
-        /// The same living module, or both without one.
+        /// True when both have the same living module, or both have none.
         bool operator==(ModuleFunctor const& other) const { return *this == other.module; }
 
         bool operator==(QvWeakInterface<ISimulatorModule> const& other) const;

@@ -8,8 +8,8 @@
 namespace QvSim {
 
 /// A setting that has to be the same in all processes. Any process asks for a value by an event; the master decides and
-/// tells all others by the same event, with a number behind the value that grows with each decision. Every process
-/// tells the last decision to those that join: one of these may be the next master.
+/// tells all others by the same event, with a number behind the value that grows with each decision. When a process
+/// joins, all others send it the last decision: it may become the next master.
 ///
 /// The application owns it. Belongs to the simulation thread.
 class SharedSetting
@@ -20,15 +20,15 @@ public:
     {
     }
 
-    /// Whether this process takes the value of the event, which has been read.
-    bool takes(EventData const& data, bool isMaster);
+    /// Handles an event, whose value the caller has read already. Answers whether this process has to apply the value.
+    bool take(EventData const& data, bool isMaster);
     /// Sends the last decision to the other processes.
     void tell() const;
 
 private:
     EventId const m_event;
     EventData m_decision;
-    /// 0 while nobody has asked for another value than the one that each process has started with.
+    /// 0 until the first decision: each process still has the value that it started with.
     std::uint32_t m_decisionNumber = 0;
 };
 

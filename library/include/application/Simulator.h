@@ -24,13 +24,13 @@ class Simulator : public IObject
 {
 public:
     static QvFactoryKey const kFactoryKey;
-    /// Where a simulator's data lies when nobody says otherwise.
+    /// The folder of a simulator's data, unless the description names another one.
     static std::string const kDefaultDataStorePath;
 
     explicit Simulator(QvObject* proxy, int version = 0);
     ~Simulator() override;
 
-    /// Setups only as instances, whose definitions lie in files of their own.
+    /// Accepts setups only as instances whose definitions lie in files of their own.
     bool isCompatible(QvExtension* extension) const override;
     bool onExtensionAdded(QvExtension* extension) override;
     void onExtensionRemoved(QvExtension* extension) override;

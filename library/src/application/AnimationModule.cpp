@@ -47,7 +47,7 @@ void AnimationModule::append(QvExtension* extension)
 
 void AnimationModule::onExtensionRemoved(QvExtension* extension)
 {
-    // Also on a slave: the process may have been the master when the extension came.
+    // Removed also on a slave, which may have been the master when the extension was added.
     IAnimation const* const animation = implementationAs<IAnimation>(extension);
     if (!animation) {
         return;
@@ -56,7 +56,7 @@ void AnimationModule::onExtensionRemoved(QvExtension* extension)
     Qv::QvSmartPtr<QvExtension> const removed(extension);
     auto const [first, last] = m_places.equal_range(animation);
     for (auto place = first; place != last; ++place) {
-        // The place goes before the next walk: an animation that is being called may have taken this one out.
+        // Only empties the entry, because animate() may be walking over the list. The next sort removes it.
         m_animations[place->second] = {};
     }
     m_places.erase(first, last);
@@ -82,7 +82,8 @@ void AnimationModule::animate(eApplicationMode mode, char const* hookName, void 
     _makeSureAnimationsAreSorted();
     static constexpr PluginFault kFault{Qv::LogWarn, "AnimationModule: fatal error in '%s' %s() [%s]\n",
         "AnimationModule: unhandled exception in '%s' %s()\n"};
-    // What the hooks add is called at once. Extensions leave their owners between the walks only, so they live on here.
+    // By index, because hooks may add animations, which are then called in this walk. A removed one lives on:
+    // extensions leave their owners only between the walks.
     for (std::size_t i = 0; i < m_animations.size(); ++i) {
         if (IAnimation* const animation = m_animations[i].get()) {
             QvExtension const& extension = *m_animations[i].getExtension();

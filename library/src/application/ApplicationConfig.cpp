@@ -53,7 +53,7 @@ using Texts = QvData::FieldArray<QvData::Field<std::string>>;
 using FileName = QvData::Field<Qv::QvString<512>>;
 using FileNames = QvData::FieldArray<FileName>;
 
-/// Every element is a directory.
+/// Has the array make all its elements as directories.
 void holdDirectories(FileNames& directories)
 {
     auto prototype = std::make_unique<FileName>("default", nullptr);
@@ -196,7 +196,7 @@ void ApplicationConfig::takeContentOf(QvApplication const& application)
             copies[extension] = copy;
         }
     }
-    // The setup outlives the application's content.
+    // Pointers have to lead to the copies, because the setup outlives the application's content.
     redirectPointers(getProxy(), copies);
 }
 

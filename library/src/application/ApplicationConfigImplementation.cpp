@@ -16,10 +16,10 @@ namespace {
 
 constexpr int kVersion = 20180926;
 
-/// The arrangement of a setup in an editor's tree: kept with the setup, but no content.
+/// The arrangement of a setup in an editor's tree. Stored with the setup, but not listed as its content.
 QvUuid const kHierarchyView("0D8917B9-8F87-4C7D-BA11-A384FD8CE2ED");
 
-/// Former setups knew V-sync and, apart from it, whether the simulation waits for its frame rate.
+/// Adds to a mode of a former setup, which knew only V-sync, whether the simulation waits for its frame rate.
 eSynchronizationMode withSoftwareSync(eSynchronizationMode mode, bool isOn)
 {
     switch (mode) {
@@ -35,14 +35,14 @@ eSynchronizationMode withSoftwareSync(eSynchronizationMode mode, bool isOn)
 
 // A parameter is shown where it has an effect.
 
-/// Those that nodes decide on, when there are any.
+/// The settings that the nodes decide on, if the setup has nodes.
 void showSettingsOfNodes(ApplicationConfig& setup, bool visible)
 {
     setup.m_communicationModel.getField()->setVisible(visible);
     setup.m_synchronizationMode.getField()->setVisible(visible);
 }
 
-/// Those that the main setup decides on for all its nodes.
+/// The settings that the main setup decides on for all its nodes.
 void showSettingsOfAll(ApplicationConfig& setup, bool visible)
 {
     setup.m_loggingLevel.getField()->setVisible(visible);
@@ -111,7 +111,7 @@ void ApplicationConfigImplementation::onLoading(QvData::Container& data, int ver
         return;
     }
     m_synchronizationMode = mode;
-    // The stored values are pushed into the fields next.
+    // Changes the stored value, too, because it is copied into the field next.
     if (stored.isValid()) {
         stored.setValue(static_cast<int>(mode));
     }
@@ -122,7 +122,7 @@ void ApplicationConfigImplementation::onLoaded(std::istream&, int)
     m_isLoaded = true;
 }
 
-// Which children come in
+// Children that a setup accepts
 
 bool ApplicationConfigImplementation::isCompatible(QvExtension* extension) const
 {
@@ -154,7 +154,7 @@ bool ApplicationConfigImplementation::_onExtensionAdded(QvExtension* extension)
     } else if (auto* const node = implementationAs<ApplicationConfig>(extension)) {
         m_nodes.emplace_back(extension);
         showSettingsOfNodes(*this, false);
-        // A node that was made from a setup with nodes has them hidden.
+        // These are hidden in a node that was copied from a setup with nodes.
         showSettingsOfNodes(*node, true);
         showSettingsOfAll(*node, false);
     } else if (!(extension->getCreationKey().uuid == kHierarchyView)) {
@@ -278,7 +278,7 @@ void ApplicationConfigImplementation::onParameterChanged(QvData::FieldBase const
         return;
     }
     std::string const path = parameter.getPath();
-    // Whoever hears of the change of a node may take that out, or the parameter.
+    // Observers of a node's parameter may remove the node, or destroy the changed parameter.
     QvData::NotificationScope const scope(&parameter);
     auto const nodes = m_nodes;
     for (Handle const& node : nodes) {

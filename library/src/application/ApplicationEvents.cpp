@@ -1,7 +1,7 @@
 #include "application/QvApplication.h"
 #include "events/EventManagerInternal.h"
 
-// Apart from the application itself: services and tests without an application use these ids.
+// In a file of their own, because services and tests without an application use these ids.
 namespace QvSim {
 
 EventId const QvApplication::kStopApplicationEvent = EventManagerInternal::createInternalEventId("QvApplication: Stop");

@@ -23,7 +23,7 @@ EventId const kCompletedEvent =
 EventId const kRequestEvent =
     EventManagerInternal::createInternalEventId("Simulator: Request Application Mode Transition");
 
-/// Modes come from other processes as numbers.
+/// Other processes send modes as numbers, which may be out of range.
 bool isMode(std::int32_t mode)
 {
     return static_cast<std::uint32_t>(mode) <= static_cast<std::uint32_t>(eApplicationMode::kPlayback);
@@ -82,7 +82,7 @@ bool ApplicationModeManager::requestApplicationModeChange(eApplicationMode mode)
     return true;
 }
 
-bool ApplicationModeManager::isLeading()
+bool ApplicationModeManager::leadOrGiveUp()
 {
     if (m_application->isMaster()) {
         return true;
@@ -94,7 +94,7 @@ bool ApplicationModeManager::isLeading()
 
 void ApplicationModeManager::_processApplicationModeChangeRequest(EventData const& data)
 {
-    if (!isLeading()) {
+    if (!leadOrGiveUp()) {
         return;
     }
     std::int32_t requested = -1;
@@ -104,7 +104,7 @@ void ApplicationModeManager::_processApplicationModeChangeRequest(EventData cons
         Qv::LogError("QvApplication: the application is in an invalid mode %d\n", current);
         return;
     }
-    // A process that has gone never reports: only then does a new request end the transition that waits for it.
+    // A change in progress refuses new requests, unless it waits for a process that has gone: that one never reports.
     bool const isBusy = m_transitionInProgress && !isAnyMissing(m_awaitedProcesses, getProcesses());
     if (isMode(requested) && requested != current && !isBusy) {
         startTransition(static_cast<eApplicationMode>(requested));
@@ -117,7 +117,7 @@ void ApplicationModeManager::startTransition(eApplicationMode mode)
     m_phase = Phase::kPreparing;
     m_reportCount = 0;
     m_awaitedProcesses = getProcesses();
-    // What this process still had to do for an earlier change would be reported as done for this one.
+    // This process drops its steps of an earlier change: their reports would count for this one.
     m_preparationPending = false;
     m_transitionStartPending = false;
     m_requestedMode = mode;
@@ -156,7 +156,7 @@ void ApplicationModeManager::_processApplicationModeTransitionCompletedNotificat
 
 bool ApplicationModeManager::countReport(Phase phase)
 {
-    if (!isLeading() || m_phase != phase || ++m_reportCount < getProcesses().size()) {
+    if (!leadOrGiveUp() || m_phase != phase || ++m_reportCount < getProcesses().size()) {
         return false;
     }
     m_reportCount = 0;
@@ -174,7 +174,7 @@ void ApplicationModeManager::update()
         return;
     }
     // A process that joins during a change has not heard of it and would never report.
-    if (m_transitionInProgress && isLeading() && isAnyMissing(getProcesses(), m_awaitedProcesses)) {
+    if (m_transitionInProgress && leadOrGiveUp() && isAnyMissing(getProcesses(), m_awaitedProcesses)) {
         startTransition(m_requestedMode);
         return;
     }

@@ -35,7 +35,8 @@ constexpr std::int32_t kLast = std::numeric_limits<std::int32_t>::max();
 
 constexpr std::size_t kLongestReport = 512;
 
-/// A listener that fails on every report is told of its own failure once.
+/// How deep reports may be nested. A listener that throws on every report would otherwise be told of its own failure
+/// without end.
 constexpr int kDeepestReport = 1;
 
 /// Content that no other module takes care of.
@@ -102,7 +103,8 @@ void ApplicationModule::onPostUpdate(eApplicationMode)
 
 void ApplicationModule::callApplicationExtensions(char const* hookName, void (IApplicationExtension::*hook)())
 {
-    // A hook may add and remove application extensions. The copy keeps its memory from frame to frame.
+    // A copy, because a hook may add and remove application extensions. It is a member, so that its memory is used
+    // again.
     m_calledExtensions = m_applicationExtensions;
     for (auto const& extension : m_calledExtensions) {
         if (extension->getApplication() != getApplication()) {
@@ -215,7 +217,8 @@ void ApplicationModule::onExtensionAdded(QvExtension* extension)
         return;
     }
     if (m_offers[extension]++ > 0) {
-        // Every offer that it manages keeps the extension active.
+        // Managed once more, because the end of each offer takes one away: the extension stays active until the last
+        // one.
         if (getModuleProxy()->hasManagedExtension(extension)) {
             _addManagedExtension(extension);
         }
@@ -318,7 +321,7 @@ void ApplicationModule::_removeExtension(QvExtension* extension)
     if (!network) {
         return;
     }
-    // One that another configuration has followed leaves the network of that one alone.
+    // A newer configuration may have replaced this one: its network goes on.
     if (network == m_networkConfiguration.get()) {
         m_networkInitialized = false;
         m_networkConfiguration = {};

@@ -17,7 +17,7 @@
 
 namespace QvSim {
 
-// Exported: plug-ins that measure the replication reach them by these names.
+// Exported under these names for plug-ins that measure the replication.
 extern QvProfilingSectionInfo const* const kCSSection;
 extern QvProfilingSectionInfo const* const kCSNotifyListeners;
 extern QvProfilingSectionInfo const* const kCSUpdateNetwork;
@@ -76,7 +76,7 @@ std::shared_ptr<QvContentSerialization> ApplicationObject::getContentSerializati
 void ApplicationObject::leaveContentSerialization()
 {
     if (m_contentSerialization) {
-        // Whoever holds it may go on to do so.
+        // Detached, because callers may still hold the object.
         m_contentSerialization->setContent(nullptr, nullptr);
         m_contentSerialization = nullptr;
     }
@@ -115,7 +115,7 @@ void ApplicationObject::setSimulationFrame(std::uint32_t frame)
 
 void ApplicationObject::notifySlaveDataListeners(SlaveData& frame)
 {
-    // A listener may take others out of the application.
+    // A copy, because a listener may remove others.
     m_notifiedListeners = m_slaveDataListeners;
     for (auto const& listener : m_notifiedListeners) {
         listener->onSlaveData(frame);
@@ -173,7 +173,7 @@ void ApplicationObject::receiveSlaveData()
         return;
     }
     m_sequenceNumber = frame.mSequence;
-    // The mode is a stranger's number.
+    // Another process has sent the number, which may be out of range.
     if (frame.mApplicationMode <= static_cast<std::uint32_t>(eApplicationMode::kPlayback)) {
         setApplicationModeImmediately(static_cast<eApplicationMode>(frame.mApplicationMode));
     }

@@ -28,7 +28,7 @@ void collectPointers(QvData::Container const& container, std::vector<QvData::Ref
 
 void redirectPointers(QvExtension* top, Counterparts const& counterparts)
 {
-    // Observers of the first may change the others.
+    // References, because observers of one pointer may destroy others.
     std::vector<QvData::Reference<PointerField>> pointers;
     visitExtensions(top, [&](QvExtension* extension) {
         collectPointers(*extension->getInputContainer(), pointers);

@@ -7,10 +7,11 @@
 
 namespace QvSim {
 
-/// From extensions to those that stand in their places in a setup.
+/// Extensions, each with the one that takes its place in a setup.
 using Counterparts = std::unordered_map<QvExtension const*, Qv::QvSmartPtr<QvExtension>>;
 
-/// What pointed at one of them from inside the tree points at its counterpart afterwards.
+/// Searches the inputs and parameters of `top` and of all extensions below it for pointers to a key of `counterparts`,
+/// and replaces each by the value of that key.
 void redirectPointers(QvExtension* top, Counterparts const& counterparts);
 
 } // namespace QvSim

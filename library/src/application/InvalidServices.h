@@ -16,8 +16,8 @@ class RoleSeatManager;
 class SimulatorMonitor;
 class UnitSystem;
 
-/// What stands in for a service that the application does not have: it logs that and does nothing. Each is made on
-/// first use and never destroyed, so that contexts may be asked at any time. Any thread may call.
+/// Null objects for services that the application does not have: they log each call and do nothing. Each is made on
+/// first use and never destroyed, so that contexts can answer it at any time. Any thread may call.
 EventManager& sInvalidEventManager();
 QvContent::KeyFrameManager& sInvalidKeyFrameManager();
 KinematicRecorder& sInvalidKinematicRecorder();

@@ -78,12 +78,13 @@ QvProfilingSectionInfo const* const kWaitSection =
 constexpr double kStartFrameRate = 60.0;
 /// Seconds. A process that waits hears no request: the slowest frame rates must not let it sleep for hours.
 constexpr double kLongestWait = 10.0;
-/// A hook that answers every removal with an addition must not keep an application from its end.
+/// Rounds of removals at the end of an application. The limit is for a hook that answers every removal with an
+/// addition.
 constexpr int kMostRemovals = 100;
 
 std::atomic<int> sLiveApplications = 0;
 
-/// Destructors have to go on, whatever a step throws.
+/// Runs a step of the destructor, which has to go on when the step throws.
 template <class Step>
 void attempt(Step const& step) noexcept
 {
@@ -96,7 +97,8 @@ void attempt(Step const& step) noexcept
     }
 }
 
-/// The content of a simulation ends with its master. Where a slave ends, the others go on with theirs.
+/// A master that ends unloads the loaded objects in all processes. A slave unloads them only here, and the others go
+/// on.
 void endContent(QvApplication& application)
 {
     auto const files = QvSimulationFileManagerImpl::getFrom(application.getApplicationContext());
@@ -107,7 +109,7 @@ void endContent(QvApplication& application)
     }
 }
 
-/// Reports what has ended a frame or the run. What the listeners throw meanwhile ends no more than that.
+/// Reports the error that has ended a frame or the run. An exception of a listener is only logged.
 template <class... Arguments>
 void reportFailure(ApplicationModule& module, char const* format, Arguments... arguments)
 {
@@ -208,7 +210,7 @@ QvApplication::~QvApplication()
         attempt([&] { endContent(*this); });
         attempt(executeFunctions);
     }
-    // What leaves may bring in something else, which has to leave the living application as well.
+    // Hooks of a removal may add other extensions, which have to be removed as well while the application still lives.
     for (int i = 0; i < kMostRemovals && m_rootObject && getExtensionCount() + getModuleCount() > 0; ++i) {
         attempt([&] { removeAllExtensions(); });
         attempt([&] { removeAllModules(); });
@@ -241,7 +243,8 @@ QvApplication::~QvApplication()
     --sLiveApplications;
 }
 
-/// The listeners belong to the simulation thread. Other threads may log errors until after the application's end.
+/// Tells the listeners on the simulation thread. Static, because other threads may log errors until after the
+/// application's end.
 void QvApplication::reportError(
     ApplicationContext const& context, QvWeakInterface<ApplicationObject> const& root, std::string const& text)
 {
@@ -262,7 +265,7 @@ void QvApplication::reportError(
 
 bool QvApplication::update()
 {
-    // Whoever is called may drop the last handle: the application ends with the frame.
+    // A hook may release the last handle: this one keeps the application alive until the frame has ended.
     auto const self = Qv::holdIfOwned(this);
     if (!m_lastUpdateEnd) {
         m_lastUpdateEnd.emplace();
@@ -282,7 +285,7 @@ bool QvApplication::update()
         } catch (...) {
             reportFailure(*m_rootObject->getApplicationModule(), "Unhandled exception, stopping current simulation.\n");
         }
-        // The system takes its time to answer.
+        // Only for the profiler, because the system takes long to answer.
         if (m_profilerModule->isProfilingEnabled()) {
             section.addValue("Memory(KB)", static_cast<double>(Process::getProcessMemoryInfo()) / 1024);
         }
@@ -360,7 +363,7 @@ double QvApplication::_waitForFrameRate()
     if (mode != eSynchronizationMode::kSWSync && mode != eSynchronizationMode::kSWAndVSync) {
         return 0;
     }
-    // The graphics module of a slave may hold the frames to the screen.
+    // The graphics module of a slave may wait for the screen already.
     if (mode == eSynchronizationMode::kSWAndVSync && m_rootObject->m_syncDoneByGraphicsModule.getValue() &&
         !isMaster()) {
         return 0;
@@ -418,7 +421,7 @@ void QvApplication::sendExitApplicationRequest(eExitRequestMode mode) const
 {
     switch (mode) {
     case kExitLocal:
-        // Whoever may only look at the application may still ask it to end.
+        // The cast lets code with a const application ask it to end.
         m_context.executeLater([self = const_cast<QvApplication*>(this)] { self->_onStopEvent(); });
         break;
     case kExitRemote:
@@ -470,7 +473,7 @@ void QvApplication::_onStepOnce(EventData const&)
     }
 }
 
-/// At the start of a frame.
+/// Called at the start of a frame. Ends the pause for one frame for each stepOnce().
 void QvApplication::takeStep()
 {
     if (m_steps > 0) {
@@ -495,12 +498,12 @@ void QvApplication::onSyncModeEvent(EventData const& data)
     bool isFromMaster = false;
     data >> value >> isFromMaster;
     bool const isMode = Qv::QvEnum::getEnumeration(&typeid(eSynchronizationMode)).hasValue(value);
-    if (isMode && !(isFromMaster && isMaster()) && m_sharedSyncMode.takes(data, isMaster())) {
+    if (isMode && !(isFromMaster && isMaster()) && m_sharedSyncMode.take(data, isMaster())) {
         _onSetSyncMode(EventData(data));
     }
 }
 
-/// In this process only.
+/// Sets the mode of this process only.
 void QvApplication::_onSetSyncMode(EventData const& data)
 {
     std::int32_t value = -1;
@@ -524,7 +527,7 @@ void QvApplication::setSimulationFrameRate(double hertz)
     if (std::isnan(hertz)) {
         return;
     }
-    // Time would stand still or run backwards.
+    // With a rate of zero or less, time would stand still or run backwards.
     hertz = std::clamp(hertz, ApplicationObject::kSmallestFrameRate, std::numeric_limits<double>::max());
     m_context.getData()->m_frameRate = hertz;
     m_rootObject->m_simulationFrameRate = hertz;
@@ -535,7 +538,7 @@ void QvApplication::_onRequestChangeFrameRate(EventData const& data)
 {
     double hertz = getSimulationFrameRate();
     data >> hertz;
-    if (!std::isnan(hertz) && m_sharedFrameRate.takes(data, isMaster())) {
+    if (!std::isnan(hertz) && m_sharedFrameRate.take(data, isMaster())) {
         setSimulationFrameRate(hertz);
     }
 }

@@ -147,7 +147,7 @@ void QvSimulatorModuleSequence::_callFunctions(
 void QvSimulatorModuleSequence::fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state) const
 {
     Qv::QvArray<QvExtension*> extensions;
-    // A module may take others out of the application.
+    // A copy, because a module may remove others.
     auto const modules = m_modules;
     for (auto const& module : modules) {
         module->onFillSimulationState(state);

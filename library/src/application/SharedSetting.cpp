@@ -20,7 +20,7 @@ EventData renumber(EventData const& decision, std::uint32_t number)
 
 } // namespace
 
-bool SharedSetting::takes(EventData const& data, bool isMaster)
+bool SharedSetting::take(EventData const& data, bool isMaster)
 {
     bool const isRequest = data._getRemainingSize() < sizeof m_decisionNumber;
     if (isRequest) {

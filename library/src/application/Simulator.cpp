@@ -62,7 +62,7 @@ bool Simulator::onExtensionAdded(QvExtension* extension)
 void Simulator::onExtensionRemoved(QvExtension* extension)
 {
     bool const isListed = m_setups.remove(extension) || m_applications.remove(extension);
-    // A simulator that ends loses one child after the other. That is nothing to complain about.
+    // A simulator that is being destroyed loses all its children, which is no error.
     if (isListed && !getProxy()->_getRefCountData()->isDeleted()) {
         _validate();
     }
@@ -95,7 +95,7 @@ void Simulator::_validate()
         extension.addError("No simulation application has been defined.", false);
         return;
     }
-    // Their errors come first.
+    // Errors of the setups have to be mended before the data provider is checked.
     auto const& setups = m_setups.get();
     if (std::any_of(
             setups.begin(), setups.end(), [](auto const& setup) { return setup.getExtension()->hasError(false); })) {
