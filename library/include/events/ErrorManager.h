@@ -36,7 +36,7 @@ public:
     void setLogLevel(std::int32_t level, std::string const& target);
     void enableNetworkDispatch(bool enable, std::string const& target);
 
-    /// Listeners are not owned and unregister before they go.
+    /// Listeners are not owned, and have to be unregistered before they are destroyed.
     void registerListener(Listener* listener);
     void unregisterListener(Listener* listener);
 

@@ -102,7 +102,7 @@ public:
     /// Reads from the beginning again.
     void _rewind() const { m_readCursor = 0; }
 
-    /// Gives the bytes away.
+    /// Moves the bytes out of this payload.
     std::vector<std::uint8_t> _takeData();
 
 private:

@@ -29,7 +29,7 @@ public:
 
     std::string const& getName(EventId id) const { return getName(id.getValue()); }
 
-    /// Forgets all names. What still waits to be published stays.
+    /// Forgets all names, but not those that are still to be published.
     void cleanup();
 
     std::int32_t _addLocal(std::string const& name);
@@ -44,7 +44,8 @@ private:
     std::set<Qv::QvID> m_localNames;
     std::set<Qv::QvID> m_learnedNames;
     std::deque<Qv::QvID> m_pendingNames;
-    /// Spares each frame the lock. Changes under it.
+    /// True while m_pendingNames is not empty. Written under m_mutex and read without it, so that most frames need no
+    /// lock.
     std::atomic<bool> m_hasPendingNames = false;
     mutable QvPlatform::Mutex m_mutex;
 };

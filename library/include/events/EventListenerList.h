@@ -6,7 +6,7 @@
 
 namespace QvSim {
 
-/// Keeps many registrations and drops them together, at the latest when it goes.
+/// Keeps many registrations and ends them together, at the latest in its destructor.
 class EventListenerList
 {
 public:

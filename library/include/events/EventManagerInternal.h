@@ -8,8 +8,8 @@ namespace QvSim {
 
 class EventManagerImplementation;
 
-/// Gives framework code the ways to send that EventManager keeps from hosts. Does not own the manager. Any thread may
-/// send.
+/// Gives framework code ways to send events that EventManager does not offer to hosts. Does not own the manager. Any
+/// thread may send.
 class EventManagerInternal : public EventManager
 {
 public:

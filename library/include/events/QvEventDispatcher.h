@@ -27,8 +27,8 @@ class QvSimEventListener;
 /// remote ones at its end.
 ///
 /// Any thread may send, register and unregister. No listener is called and nothing is sent under a lock that senders
-/// take. What a listener throws reaches whoever triggered the delivery, once the other listeners have heard the event;
-/// the events behind it stay queued.
+/// take. What a listener throws reaches the caller of the delivery after the other listeners have been called; the
+/// events behind it stay queued.
 class QvEventDispatcher
 {
 public:
@@ -53,22 +53,25 @@ public:
     static void preUpdate();
     static void postUpdate();
 
+    /// Calls the listeners for queued events of this process, and for events that the network has brought.
     static void dispatchLocalEvents();
+    /// Sends the queued events for the other processes.
     static void dispatchRemoteEvents();
-    /// The same for a process that is about to end, on any thread, whatever the frame loop does meanwhile.
+    /// As dispatchRemoteEvents(), for a process that is about to end. Works on any thread, also while the frame loop
+    /// sends.
     static void _dispatchLastRemoteEvents();
 
-    /// An application takes over the delivery, or gives it back: then the queues are emptied and events that still wait
-    /// for their delay are dropped.
+    /// With true, an application takes over the delivery. With false it gives it back: the queues are emptied, and
+    /// events that still wait for their delay are dropped.
     static void _enableExternalControl(bool enable);
     static bool isExternalControlEnabled();
 
-    /// The network that carries events to the other processes; an empty one ends that.
+    /// The network that carries events to the other processes; with an empty handle none is sent any more.
     static void _setNetworkConfiguration(QvSmartInterface<NetworkConfiguration> const& configuration);
-    /// Sends what waits for the other processes and asks the network for nothing from then on. Does nothing when
-    /// another one carries the events.
+    /// Sends the queued events for the other processes, and uses the network no more. Does nothing when another network
+    /// carries the events.
     static void _leaveNetwork(NetworkConfiguration const& network);
-    /// For listeners that die while this thread delivers an event to them.
+    /// Called by listeners that are destroyed while this thread delivers an event: they are not called any more.
     static void _forgetInDelivery(QvSimEventListener const* listener);
     /// Whose profiler measures the dispatcher.
     static void _setApplicationContext(ApplicationContext const& context);
@@ -88,7 +91,7 @@ private:
     QvEventDispatcher();
     ~QvEventDispatcher();
 
-    // Under the mutex of the queues.
+    // To be called under m_queuesMutex.
     void addLocalEvent(QvSimEvent&& event);
     void addRemoteEvent(QvSimEvent const& event);
 
@@ -116,21 +119,23 @@ private:
     QvPlatform::Mutex m_queuesMutex;
     std::atomic<std::uint64_t> m_dispatchThread = 0;
     std::list<DelayedEvent> m_delayedEvents;
-    /// Spares each frame the lock. Changes under it.
+    /// True while m_delayedEvents is not empty. Written under m_delayedMutex and read without it, so that most frames
+    /// need no lock.
     std::atomic<bool> m_hasDelayedEvents = false;
     QvPlatform::Mutex m_delayedMutex;
     std::atomic<bool> m_externalControl = false;
     QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
-    /// Spares the lock where there is none. Changes under it.
+    /// True while there is a network. Written under m_networkMutex and read without it, so that processes without a
+    /// network need no lock.
     std::atomic<bool> m_hasNetwork = false;
     ApplicationContext m_applicationContext;
     /// Guards the network configuration only.
     QvPlatform::Mutex m_networkMutex;
-    /// The frame loop's. The event channel may work with a batch until the next one.
+    /// The batch that the frame loop has sent last. The event channel may use it until the next one is sent.
     std::vector<QvSimEvent> m_outgoingEvents;
-    /// The frame loop's, whose memory later events use again. Taken under the lock of the queues.
+    /// The delivery of the frame loop, whose memory is used again in each frame. Marked as running under m_queuesMutex.
     std::unique_ptr<Delivery> const m_frameDelivery;
-    /// Memory of sent events, used again so that a frame's events need none: guarded like the queues.
+    /// Memory of sent events, for later ones, so that a frame allocates none. Guarded by m_queuesMutex.
     std::vector<std::vector<std::uint8_t>> m_sparePayloads;
 };
 

@@ -26,7 +26,7 @@ public:
     /// A copy whose payload takes the place of the old contents of `memory`.
     QvSimEvent(QvSimEvent const& other, std::vector<std::uint8_t>&& memory);
     QvSimEvent(QvSimEvent&& other) noexcept;
-    /// Takes what the event says; the done signal stays with the event that had it.
+    /// Copies everything but the done signal.
     QvSimEvent& operator=(QvSimEvent const& other);
     ~QvSimEvent();
 
@@ -86,7 +86,8 @@ private:
     mutable Qv::QvConditionVariable m_doneCondition = nullptr;
     mutable Qv::QvMutex m_doneMutex = nullptr;
     std::int32_t m_id;
-    /// Lent to the payload of the callbacks while the event manager delivers the event.
+    /// Empty while EventManagerImplementation delivers the event: it moves the bytes into the EventData of the
+    /// callbacks, and back.
     mutable std::vector<std::uint8_t> m_payload;
     std::shared_ptr<std::string const> m_sender;
     double m_delay = 0;

@@ -4,9 +4,9 @@ namespace QvSim {
 
 class QvSimEvent;
 
-/// Hears the events that the dispatcher delivers, on the thread that delivers them. The dispatcher does not own its
-/// listeners: they unregister before they go, and not while another thread delivers to them. A listener unregistered
-/// during a delivery still hears that event, unless it dies.
+/// Is called for the events that the dispatcher delivers, on the thread that delivers them. The dispatcher does not own
+/// its listeners: they have to unregister before they are destroyed, and not while another thread delivers to them. A
+/// listener unregistered during a delivery still gets that event, unless it is destroyed.
 class QvSimEventListener
 {
 public:

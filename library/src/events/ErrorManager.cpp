@@ -39,7 +39,7 @@ std::string readTarget(EventData const& data)
     return target;
 }
 
-/// Levels come from other processes as numbers.
+/// Other processes send levels as numbers, which may be out of range.
 void applyLogLevel(std::int32_t level)
 {
     if (level >= Qv::eLogOff && level <= Qv::eLogAll) {

@@ -33,7 +33,8 @@ QvContentID readContentID(EventData const& data, int depth)
     std::size_t const left = data._getRemainingSize();
     data >> fileName;
     if (left - data._getRemainingSize() < fileName.size()) {
-        // The name is not there: zeros stand for it, which thousands of ancestors may ask for.
+        // The payload ended before the name, and operator>> has filled it with zeros. They are freed, because a damaged
+        // payload may have thousands of ancestors with such names.
         std::string().swap(fileName);
     }
 
@@ -194,7 +195,8 @@ EventData const& EventData::operator>>(std::string& value) const
     value.clear();
     std::uint32_t length = 0;
     *this >> length;
-    // A text that is not there whole is an error; its length is a stranger's word, so it sizes nothing large.
+    // A text that is longer than the rest of the payload is an error. Its length may be any number, so it must not take
+    // much memory.
     value.resize(length <= _getRemainingSize() ? length : std::min(length, kLongestMissingText));
     if (length > 0) {
         _getData(value.data(), length);

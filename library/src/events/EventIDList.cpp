@@ -23,10 +23,10 @@ std::int32_t publishEventId()
     return id;
 }
 
-/// The name takes part in the publishing like every other one.
+/// Created here so that this name is published, too, like every other one.
 [[maybe_unused]] std::int32_t const kPublishEvent = QvSimEventID::create(kPublishEventName, true);
 
-/// The names that another process sent, as far as they are there.
+/// The names that another process has sent, up to the first incomplete one.
 std::vector<std::string> readNames(EventData const& data)
 {
     std::vector<std::string> names;
@@ -46,7 +46,7 @@ std::vector<std::string> readNames(EventData const& data)
     return names;
 }
 
-/// Ids print for as long as the process runs, also after the list has forgotten them.
+/// The text of an id. It stays valid for the life of the process, also when the list has forgotten the id.
 std::string const& textOf(std::int32_t id)
 {
     static std::string const& empty = *new std::string;

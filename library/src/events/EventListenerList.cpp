@@ -17,7 +17,7 @@ EventListenerList& EventListenerList::operator<<(EventListener const& listener)
 
 void EventListenerList::unregister()
 {
-    // What a callback held may reach this list again while it goes.
+    // Moved out first: destroying a callback may destroy objects that call this list.
     auto const registrations = std::exchange(m_registrations, {});
 }
 

@@ -27,7 +27,7 @@ QvProfilingSectionInfo const* const kRemoteEventsSection =
 QvProfilingSectionInfo const* const kDelayedEventsSection =
     QvProfiler::registerSection("DelayedEvents", "", "Time taken to process delayed events");
 
-/// More than this is given back instead of being kept for later events.
+/// The limits of m_sparePayloads. Memory beyond them is freed.
 constexpr std::size_t kMostSparePayloads = 256;
 constexpr std::size_t kLargestSparePayload = 1024;
 
@@ -46,14 +46,14 @@ struct QvEventDispatcher::Delivery
 {
     std::vector<QvSimEvent> events;
     std::int32_t id = 0;
-    /// Of the dispatcher's listeners when these were looked up.
+    /// m_listenersVersion when the listeners were looked up.
     std::uint64_t version = 0;
-    /// One that dies meanwhile takes itself out.
+    /// Null in place of a listener that was destroyed during the delivery, see _forgetInDelivery().
     boost::container::small_vector<QvSimEventListener*, 16> listeners;
 
     /// Set under the lock of the queues, cleared without it.
     std::atomic<bool> isRunning = false;
-    /// The one during which this one began on the same thread.
+    /// The delivery on the same thread during which this one has begun.
     Delivery* outer = nullptr;
 
     static constinit thread_local Delivery* innermost;
@@ -93,7 +93,7 @@ QvEventDispatcher& QvEventDispatcher::instance()
     return dispatcher;
 }
 
-/// The network lives on until the call is done.
+/// Does nothing without a network. Keeps the network alive during the call.
 template <class Call>
 void QvEventDispatcher::withEventChannel(Call const& call)
 {
@@ -185,7 +185,7 @@ void QvEventDispatcher::sendEventImplementation(QvSimEvent&& event, bool immedia
     if (event.getDelay() != 0) {
         self._addDelayedEvent(std::move(event), local, remote);
     } else if (immediate) {
-        // The other processes hear it, whatever a listener here throws.
+        // The event is sent to the other processes even when a listener here throws.
         Qv::AllSteps steps;
         if (local) {
             steps.run([&] { self.notifyListeners(event); });
@@ -277,7 +277,7 @@ void QvEventDispatcher::sendDueEvents()
             sendEventImplementation(std::move(record.event), true, record.local, record.remote);
         }
     } catch (...) {
-        // Those behind the failed one are still due in the next frame.
+        // The events behind the failed one are sent in the next frame.
         std::lock_guard const lock(m_delayedMutex);
         m_delayedEvents.splice(m_delayedEvents.begin(), due);
         m_hasDelayedEvents = true;
@@ -305,7 +305,7 @@ void QvEventDispatcher::dispatchLocalEvents()
         self.m_dispatchThread.compare_exchange_strong(noThread, Qv::QvThreadGetID());
     }
 
-    // A listener that delivers, or another thread, finds the frame's own in use.
+    // m_frameDelivery is in use if a listener calls this function, or if another thread delivers at the same time.
     std::optional<Delivery> other;
     Delivery* delivery = self.m_frameDelivery.get();
     {
@@ -338,10 +338,12 @@ void QvEventDispatcher::dispatchRemoteEvents()
 
 void QvEventDispatcher::_dispatchLastRemoteEvents()
 {
-    instance().sendRemoteEvents(*new std::vector<QvSimEvent>); // The channel works with it to the end.
+    // Never freed: the channel may use the batch until the process ends.
+    instance().sendRemoteEvents(*new std::vector<QvSimEvent>);
 }
 
-/// The batch comes with the events of the last time, whose memory it leaves for new ones.
+/// `batch` still holds the events of the last call, which the channel could use until now. Keeps their memory for new
+/// events, then sends the waiting ones.
 void QvEventDispatcher::sendRemoteEvents(std::vector<QvSimEvent>& batch)
 {
     {
@@ -421,7 +423,7 @@ void QvEventDispatcher::notifyListenersImplementation(Delivery& delivery)
 
 void QvEventDispatcher::putBack(std::vector<QvSimEvent>& events, std::size_t firstUndelivered)
 {
-    // Assigned events would lose their done signals: the queue is built anew.
+    // A new queue, because inserting into the present one assigns events, which loses their done signals.
     std::vector<QvSimEvent> queue(
         std::make_move_iterator(events.begin() + static_cast<std::ptrdiff_t>(firstUndelivered)),
         std::make_move_iterator(events.end()));
@@ -440,7 +442,7 @@ void QvEventDispatcher::_enableExternalControl(bool enable)
         self.m_dispatchThread = Qv::QvThreadGetID();
         return;
     }
-    // A step that fails must not leave delayed events behind: the next application would get them.
+    // Also when a step throws, delayed events must be dropped: the next application would get them.
     Qv::AllSteps steps;
     steps.run(&dispatchRemoteEvents);
     steps.run(&dispatchLocalEvents);

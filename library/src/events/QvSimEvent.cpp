@@ -66,7 +66,7 @@ QvSimEvent::QvSimEvent(QvSimEvent const& other, std::vector<std::uint8_t>&& memo
     m_payload.assign(other.m_payload.begin(), other.m_payload.end());
 }
 
-// The sender stays in the moved event as well: sender() needs one.
+// Copies the sender, because sender() of the moved event still needs one.
 QvSimEvent::QvSimEvent(QvSimEvent&& other) noexcept
     : m_automaticDone(other.m_automaticDone)
     , m_doneCondition(std::exchange(other.m_doneCondition, nullptr))
@@ -92,7 +92,7 @@ QvSimEvent::~QvSimEvent() = default;
 
 std::shared_ptr<std::string const> const& QvSimEvent::sharedMe()
 {
-    // The text stays for good, so the pointer owns nothing: events copy it without counting.
+    // The text is never freed, so the pointer owns nothing: copies of it need no atomic counting.
     static auto const& identity = *new std::shared_ptr<std::string const>(
         std::shared_ptr<void>(), new std::string(Process::getHostNameProcessID()));
     return identity;
@@ -115,7 +115,7 @@ void QvSimEvent::setSender(std::string const& sender)
 
 std::uint32_t QvSimEvent::bytes() const
 {
-    // Ids and lengths come on top of the texts.
+    // 12 bytes for ids and lengths.
     return static_cast<std::uint32_t>(m_sender->size() + m_payload.size() + 12);
 }
 
@@ -155,7 +155,7 @@ void QvSimEvent::waitForDoneSignal() const
 
 void QvSimEvent::signalDone() const
 {
-    // The waiter may be gone before the call returns.
+    // Holds the signal: the waiting thread may destroy the event before the call returns.
     if (auto const signal = m_doneSignal) {
         Qv::QvConditionVariableSignal(signal->condition);
     }
