@@ -15,8 +15,8 @@ namespace QvContent {
 
 class Configuration;
 
-/// One finding of a check of configurations. It owns nothing that it names: read it while that exists. Belongs to the
-/// simulation thread.
+/// One finding of a check of configurations. Owns neither the configurations nor the extension that it names, and can
+/// be read only while these exist. Belongs to the simulation thread.
 class ConfigurationError
 {
 public:
@@ -26,7 +26,7 @@ public:
     static std::string const kMissingFields;
 
     ConfigurationError() = default;
-    /// The extension and what it is in conflict with may be missing.
+    /// The extension and the conflicting configuration may be null.
     ConfigurationError(eConfigurationErrorType type, Configuration const* configuration,
         QvSim::QvExtension const* extension = nullptr, eConfigurationAction action = eConfigurationAction::kModify,
         Configuration const* conflictingConfiguration = nullptr,
@@ -44,7 +44,7 @@ public:
 
     eConfigurationAction getConflictingAction() const { return m_conflictingAction; }
 
-    /// The message, a line. The first call makes it, with the names of that moment; it stays the same from then on.
+    /// The message, in one line. The first call makes it, with the names of that moment.
     std::string toString() const;
 
 private:

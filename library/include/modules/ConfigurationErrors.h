@@ -5,7 +5,7 @@
 
 namespace QvContent {
 
-/// All that a check of configurations has found, in the order in which it was found. Empty: go ahead.
+/// All findings of a check of configurations, in the order of the search. Empty when nothing prevents the operation.
 class ConfigurationErrors : public Qv::QvArray<ConfigurationError>
 {
 public:

@@ -51,7 +51,7 @@ public:
     void onExtensionRemoved(QvSim::QvExtension* extension) override;
     void onApplicationModeChange(QvSim::eApplicationMode previous, QvSim::eApplicationMode next) override;
 
-    /// Tells the changes that configurations make from those of others.
+    /// True while configurations change the content, so that observers can tell their changes from others.
     bool isApplyingConfigurations() const;
 
     // For the sequence controller, which the application asks before its mode changes.
@@ -84,19 +84,20 @@ private:
     Qv::QvSmartPtr<ConfigurationsState> mState;
     QvSim::QvSmartInterface<ConfigurationModuleSequenceController> mSequenceController;
     QvSim::EventListenerList mEventListeners;
-    /// What the slaves have told the master.
+    /// On the master: the statuses that the slaves have sent.
     std::map<QvSim::QvSmartInterface<Configuration>, Statuses> mStatuses;
     QvSim::QvSmartInterface<QvSim::SystemProcessesMonitor> mProcessesMonitor;
     bool mConfigurationsChanged = false;
     bool mStatusRequested = false;
-    /// Those that no editing mode has gone over, as they came.
+    /// Configurations that were added since the last editing mode, with their statuses at that time.
     std::map<QvSim::QvSmartInterface<Configuration>, Status> m_newConfigurations;
-    /// Since a process has joined last.
+    /// Processes that have sent their statuses since a process joined last.
     std::set<std::string> m_heardProcesses;
-    /// What these have told first, by content id. The configurations may come with the same events.
+    /// The first statuses of each of these processes, by content id. Kept until the next frame, because the
+    /// configurations may come with the same events.
     std::vector<std::pair<QvSim::QvContentID, Status>> m_firstStatuses;
-    /// What the master has restored of configurations that are not in the content yet: the restored state may show an
-    /// object that was hidden, which comes here with a later event.
+    /// Whether configurations that are not in the content yet were active in the state that the master has restored. A
+    /// restored state may show a hidden object, which comes here with a later event.
     std::vector<std::pair<QvSim::QvContentID, bool>> m_restored;
 };
 

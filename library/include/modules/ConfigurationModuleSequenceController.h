@@ -10,8 +10,8 @@ namespace QvContent {
 
 class ConfigurationModule;
 
-/// Speaks for the configuration module when the application's mode is about to change. The module makes it and adds it
-/// to the application; it belongs to the simulation thread.
+/// Passes the questions before a change of the application's mode on to the configuration module. The module makes it
+/// and adds it to the application; it belongs to the simulation thread.
 class ConfigurationModuleSequenceController : public QvSim::IExtension,
                                               public QvSim::IApplicationSequence,
                                               public QvSim::IApplicationInternal

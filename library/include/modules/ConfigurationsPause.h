@@ -17,12 +17,12 @@ namespace QvContent {
 class Configuration;
 class ConfigurationsState;
 
-/// Takes back what the active configurations at or below an extension have changed, for as long as it lives: files hold
-/// content without it. Belongs to the simulation thread.
+/// While this object lives, the changes of the active configurations at or below an extension are taken back: files
+/// hold content without these changes. Belongs to the simulation thread.
 class ConfigurationsPause
 {
 public:
-    /// Null has no configurations.
+    /// Does nothing for null.
     explicit ConfigurationsPause(QvSim::QvExtension* top);
     ConfigurationsPause(ConfigurationsPause const&) = delete;
     ConfigurationsPause& operator=(ConfigurationsPause const&) = delete;

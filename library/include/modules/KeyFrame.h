@@ -36,7 +36,7 @@ public:
     /// Simulation time, in seconds.
     double getTime() const { return m_time; }
 
-    /// The same identity, whatever the rest says.
+    /// Compares the identities only.
     friend bool operator==(KeyFrame const& left, KeyFrame const& right) { return left.m_uuid == right.m_uuid; }
 
 private:

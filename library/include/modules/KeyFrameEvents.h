@@ -11,11 +11,12 @@
 #include <string>
 #include <vector>
 
-/// What the handles of key-frame lists and the key-frame modules of all processes say to each other. The numbers and
-/// the order of the values cross processes.
+/// The events between handles of key-frame lists and the key-frame modules of all processes. The numbers and the order
+/// of the values cross processes.
 namespace QvContent {
 
-// Handles and managers ask with the commands; the master's module answers with the others.
+// Handles and managers send KeyFrameListCommandEvent and KeyFrameCommandEvent. The master's module answers with
+// KeyFrameListEvent, KeyFrameListGetAllEvent and KeyFrameEvent.
 extern QvSim::EventId const KeyFrameListCommandEvent;
 extern QvSim::EventId const KeyFrameListEvent;
 extern QvSim::EventId const KeyFrameListGetAllEvent;
@@ -70,7 +71,7 @@ struct KeyFrameEventData
     std::int32_t command = kKeyFrameListed;
     KeyFrameManager::eErrorCode error = KeyFrameManager::kNotSet;
     QvSim::QvUuid uuid = QvSim::QvUuid::NullUuid();
-    /// Of the list.
+    /// The name of the list.
     std::string name;
     std::uint32_t frame = 0xFFFFFFFF;
     double time = 0;
@@ -84,7 +85,7 @@ struct ListEventData
     KeyFrameList::eStatus status = KeyFrameList::kUnknown;
     std::string name;
     bool persisted = false;
-    /// Of the request: its answer carries it too.
+    /// The id of the request. Its answer has the same one.
     QvSim::QvUuid uuid;
     /// The folder of a persisted list.
     std::string path;

@@ -20,9 +20,9 @@ class EventData;
 namespace QvContent {
 
 /// A handle of one named list of key frames, on any process. Its commands go to the key-frame module of the master as
-/// events; it follows the answers for its list, whoever asked, and tells its listeners. When a process joins, the
-/// handle opens its list again: that process may be the master, after a crash or for the first time. Belongs to the
-/// simulation thread.
+/// events; it follows all answers about its list, also those to other handles, and tells its listeners. When a process
+/// joins, the handle opens its list again: that process may be the master, after a crash or for the first time. Belongs
+/// to the simulation thread.
 class KeyFrameList : public Qv::QvRefCount
 {
 public:
@@ -88,7 +88,7 @@ private:
     bool m_persisted;
     eStatus m_status = kUnknown;
     Qv::QvArray<KeyFrame> m_keyFrames;
-    /// Those that the master has listed since its last answer about the whole list.
+    /// Key frames that the master has listed for the present kListGet. They replace m_keyFrames when its answer comes.
     Qv::QvArray<KeyFrame> m_listedKeyFrames;
     Qv::QvArray<Qv::QvSmartPtr<Listener>> m_listeners;
     std::string m_path;

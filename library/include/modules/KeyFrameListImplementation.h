@@ -63,13 +63,15 @@ public:
     eErrorCode save(KeyFrame const& keyFrame, State const& state);
     eErrorCode remove(KeyFrame const& keyFrame);
 
-    /// From the file when it is not in memory, or when that is outdated; null when it is nowhere.
+    /// Reads the state from its file if it is not in memory or `isCacheOutdated` is true. Null when there is no state
+    /// at all.
     State getState(KeyFrame const& keyFrame, bool isCacheOutdated) const;
     /// Whether the content files that the key frame was taken with are still there.
     bool validateContent(KeyFrame const& keyFrame) const;
 
     void clear();
-    /// Lets go of the states that can be read again. Whoever gets them frees them, which takes long.
+    /// Moves the states that can be read again out of memory to the caller, who frees them when the lists are unlocked:
+    /// that takes long.
     std::vector<State> clearCache();
     /// Removes the list's files, and its folder when nothing else is in it.
     void destroy();
@@ -83,7 +85,7 @@ public:
 private:
     IndexItem const* find(KeyFrame const& keyFrame) const;
     QvPlatform::File getStateFile(KeyFrame const& keyFrame) const;
-    /// What the paths of the key frame start from now; empty when its content is nowhere.
+    /// The folder from which the content paths of the key frame start now. Empty when it is not known.
     std::string findContentRoot(IndexItem const& item) const;
     bool saveState(IndexItem const& item) const;
     void saveMissingStates() const;
@@ -98,7 +100,7 @@ private:
     QvPlatform::Directory m_folder{"BadDir"};
     QvPlatform::File m_indexFile;
     std::vector<IndexItem> m_items;
-    /// There is an index that could not be read whole: it is set aside before the first one is written.
+    /// The index on the disk could not be read completely. It is renamed before a new one is written.
     mutable bool m_hasDamagedIndex = false;
 };
 

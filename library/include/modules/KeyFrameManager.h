@@ -66,7 +66,7 @@ public:
     virtual void removeKeyFramesList(std::string const& name) = 0;
     virtual void removeKeyFramesList(
         std::string const& name, std::function<void(eErrorCode, std::string const&)> callback, double timeout) = 0;
-    /// Hears of the restores of every list.
+    /// The callback is told of restores from every list.
     virtual QvSim::EventListener registerKeyFrameRestoredListener(
         std::function<void(KeyFrame const&, eErrorCode, std::string const&)> callback) = 0;
     /// Starts to write the current state to a new file; getStoredKeyFrameStatus() tells how it ends.

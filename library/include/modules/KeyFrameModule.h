@@ -102,7 +102,7 @@ private:
     struct RequestedGetAllLists
     {
         std::function<void(eErrorCode, std::vector<std::string> const&)> callback;
-        /// 0: none.
+        /// 0 for no time-out.
         std::time_t deadline;
         QvSim::QvUuid requestId;
     };
@@ -115,8 +115,8 @@ private:
         QvSim::QvUuid requestId;
     };
 
-    /// Whether this process does what the commands ask for: then the worker runs, otherwise it rests. A process may
-    /// become the master, and a slave again, at any time.
+    /// Starts the worker thread on the master, which carries out the commands, and answers true. Stops the thread on a
+    /// slave. Asked each time, because a process may become the master, and a slave again, at any time.
     bool runWorkerIfMaster();
 
     void onListCommand(QvSim::EventData const& data);
@@ -140,7 +140,7 @@ private:
     void notifyGlobalPathChanged(std::string const& path);
     QvSim::QvUuid sendListCommand(int command, std::string const& name) const;
 
-    /// Needs the lists locked, as long as the list is used.
+    /// The caller has to hold m_listsMutex for as long as it uses the list.
     KeyFrameListImplementation* findList(std::string const& name) const;
 
     QvData::Field<Qv::QvString<512>> m_globalPath;
@@ -156,9 +156,10 @@ private:
     std::atomic<eStoredKeyFrameStatus> m_storedKeyFrameStatus{kStoreNone};
     std::future<void> m_storeTask;
     QvData::DelegateConnection m_pathObserver;
-    /// States that were read before the content changed are read again. The module's own thread lets go of them.
+    /// The content has changed since states were read from files: they have to be read again. The module's own thread
+    /// frees the old ones.
     std::atomic<bool> m_areCachesOutdated{false};
-    /// The master hears its own answers to path questions too.
+    /// The answers that this process has sent to path questions. They come back to it, and must not be answered again.
     std::vector<QvSim::QvUuid> m_sentPathAnswers;
 };
 

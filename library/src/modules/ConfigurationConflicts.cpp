@@ -1,4 +1,4 @@
-/// What stands against activating a configuration, and against new references.
+/// What prevents the activation of a configuration, and what prevents new references.
 
 #include "ConfigurationsState.h"
 #include "QvData/ContainerDiff.h"
@@ -38,7 +38,7 @@ constexpr Conflict kConflicts[] = {
     {kAdd, kRemove, true},
 };
 
-/// The configuration lies in that object: it would take itself out of the content.
+/// True when the configuration lies in the extension: it could remove itself from the content.
 bool holds(QvExtension const& extension, Configuration const& configuration)
 {
     return QvSim::isAtOrBelow(configuration.getProxy(), &extension);
@@ -77,7 +77,8 @@ std::vector<Configuration const*> configurationsToSwitchOn(Configuration const& 
 
 } // namespace
 
-/// Other configurations can only be switched.
+/// Other configurations can only be modified, which switches them, and so can extensions that contain the
+/// configuration.
 bool ConfigurationsState::isPermitted(
     Configuration const& configuration, QvExtension const& extension, eConfigurationAction action)
 {
@@ -117,7 +118,8 @@ ConfigurationErrors ConfigurationsState::_evaluateAdd(eConfigurationErrorType ty
     }
     ConfigurationErrors errors;
     if (action == kAdd) {
-        // It would leave the simulation at once.
+        // An extension with the action "Add" is hidden until this configuration is active. Another active configuration
+        // modifies the extension, which would disappear from the simulation now.
         for (Configuration const* const other : _findConfigurations(extension, kModify, true, configuration)) {
             errors.add(ConfigurationError(type, configuration, extension, action, other, kModify));
         }
@@ -125,7 +127,8 @@ ConfigurationErrors ConfigurationsState::_evaluateAdd(eConfigurationErrorType ty
     return errors;
 }
 
-/// Of one extension or, without one, of all that the configuration and those below it would act on.
+/// The conflicts over one extension or, for null, over all extensions that the configuration and those that it switches
+/// on would act on.
 ConfigurationErrors ConfigurationsState::_evaluate(eConfigurationErrorType type, Configuration const* configuration,
     QvExtension* extension, eConfigurationAction action) const
 {
@@ -134,7 +137,7 @@ ConfigurationErrors ConfigurationsState::_evaluate(eConfigurationErrorType type,
         addConflicts(type, *configuration, {{action, {extension}}}, errors);
         return errors;
     }
-    // They may name each other.
+    // Configurations may switch on each other.
     std::unordered_set<Configuration const*> visited;
     std::vector<Configuration const*> next{configuration};
     while (!next.empty()) {
@@ -184,7 +187,8 @@ void ConfigurationsState::addConflicts(eConfigurationErrorType type, Configurati
     }
 }
 
-/// Those that act on the extension, or the configurations that have switched them on.
+/// The active or inactive configurations with that action on the extension. For one that another configuration has
+/// switched on, the answer has that other one.
 std::vector<Configuration const*> ConfigurationsState::_findConfigurations(
     QvExtension const* extension, eConfigurationAction action, bool active, Configuration const* excluded) const
 {
@@ -193,7 +197,8 @@ std::vector<Configuration const*> ConfigurationsState::_findConfigurations(
         if (configuration == excluded) {
             continue;
         }
-        // They may have switched on each other.
+        // Follows the chain to the configuration that a user has switched on. The chain may be a circle, so the number
+        // of steps is limited.
         for (std::size_t most = mParentConfigurations.size(); most > 0; --most) {
             auto const parent = mParentConfigurations.find(configuration);
             if (parent == mParentConfigurations.end()) {

@@ -9,7 +9,7 @@
 
 namespace QvContent {
 
-/// Keeps what was removed from a configuration, for bringing it back.
+/// Keeps a reference that was removed from a configuration, for Configuration::restoreReference().
 class ConfigurationContainerHandle : public Qv::QvRefCount
 {
 public:
@@ -19,7 +19,7 @@ public:
     }
 
     QvSim::QvWeakInterface<Configuration> m_configuration;
-    /// Null when it was not there, and once it is back.
+    /// Null when there was no such reference, and after it has been restored.
     std::unique_ptr<ConfigurationContainer> m_container;
     std::size_t m_index = 0;
 };

@@ -204,7 +204,7 @@ void ConfigurationModule::onApplicationModeChange(eApplicationMode previous, eAp
     }
     Qv::AllSteps steps;
     if (previous == eApplicationMode::kEditing && next == eApplicationMode::kSimulating) {
-        // What was asked for in editing mode still counts.
+        // Requests that were made in editing mode are still carried out.
         steps.run([&] { mState->processRequests(false); });
     }
     mState->onLeavingEditing();
@@ -221,18 +221,20 @@ bool ConfigurationModule::canApplicationModeChange(eApplicationMode, eApplicatio
     if (!getApplication()->isMaster()) {
         return true;
     }
-    // The slaves hear of requests in editing mode only: what differs from here can become the same nowhere else.
+    // The change into editing mode does not need equal configurations. Slaves carry out requests only in that mode, so
+    // a difference would prevent the change for ever.
     bool const isStartingEditing = next == eApplicationMode::kEditing && !mState->isEditing();
     bool const isReady = (isStartingEditing || _areConfigurationsSynchronized()) && !mState->hasRequests();
     if (hasStatusesOfLostProcesses()) {
-        // Nobody can say whose these are: all that are left are asked again.
+        // It is not known which statuses are those of the lost processes. All are dropped, and the other processes are
+        // asked again.
         mStatuses.clear();
         mConfigurationsChanged = true;
     }
     return isReady;
 }
 
-// What the processes tell each other
+// Events between the processes
 
 void ConfigurationModule::_sendSynchronizationEvent() const
 {
@@ -287,15 +289,15 @@ void ConfigurationModule::_processSynchronizationEvents(EventData const& data)
     }
 }
 
-/// Null when it is not in the content.
+/// Null when there is no such configuration in the content.
 Configuration* ConfigurationModule::findConfiguration(QvSim::QvContentID const& id) const
 {
     auto* const configuration = implementationAs<Configuration>(QvSim::QvContentRegistry::getExtension(id));
     return configuration && mState->isInContent(*configuration) ? configuration : nullptr;
 }
 
-/// What differs from the files was decided in editing mode, by all. What somebody has asked for since, and not got,
-/// says nothing.
+/// After this process has joined: a configuration that is still as its file has it becomes active or inactive as on the
+/// other processes. Only their "Activated" counts, because "Activate" may be a request that was refused.
 void ConfigurationModule::followOthers()
 {
     std::map<QvSim::QvSmartInterface<Configuration>, bool> wanted;

@@ -10,7 +10,7 @@ namespace QvContent {
 ConfigurationsPause::ConfigurationsPause() = default;
 
 ConfigurationsPause::ConfigurationsPause(QvSim::QvExtension* top)
-    // From here on the destructor runs, whatever happens.
+    // Delegates, so that the destructor runs even when the code below throws.
     : ConfigurationsPause()
 {
     if (!top) {

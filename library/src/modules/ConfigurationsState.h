@@ -24,8 +24,8 @@ namespace QvContent {
 /// configuration switches that one through the same field.
 ///
 /// The configuration module makes it, and each configuration in the content holds it. Belongs to the simulation thread.
-/// Others hear of every step, and may change or send away any configuration: the next step goes by what it finds then.
-/// What they throw reaches the caller when all is done.
+/// Observers are told of every step and may change or remove any configuration, so each step checks again what is
+/// wanted. What observers throw reaches the caller after the last step.
 class ConfigurationsState : public Qv::QvRefCount
 {
 public:
@@ -34,34 +34,35 @@ public:
     ConfigurationsState();
     ~ConfigurationsState() override;
 
-    /// Not owned: a dispatcher is removed before it goes.
+    /// Not owned: a dispatcher has to be removed before it is destroyed.
     void addDispatcher(QvSim::QvContentDispatcher const* dispatcher);
     void removeDispatcher(QvSim::QvContentDispatcher const* dispatcher);
 
-    /// One that arrives switched on is activated at once, in every mode.
+    /// A configuration that is switched on when it is added is activated at once, in every mode.
     void onAddConfiguration(Configuration* configuration);
     /// Takes back what the configuration does.
     void onRemoveConfiguration(Configuration* configuration);
-    /// The fields of a configuration have been restored, and those of all other content follow: it is active from now
-    /// on if it was then, in every mode, and nothing is applied or taken back.
+    /// To be called when the fields of a configuration have been restored, before those of other content. The
+    /// configuration is active from now on if it was in the restored state. Nothing is applied or taken back, because
+    /// the other content is restored, too.
     void onRestored(Configuration* configuration);
-    /// Whether that has happened since the last time.
+    /// True if onRestored() was called since the last call of this function.
     bool takeRestored() { return std::exchange(m_isRestored, false); }
 
     Configurations const& getConfigurations() const { return mConfigurations; }
 
-    /// One of these.
+    /// True for each of getConfigurations().
     bool isInContent(Configuration const& configuration) const;
 
     void onActivateChanged(Configuration* configuration, bool activate);
     void clearRequests(Configuration* configuration);
 
-    /// Something has come up since the last pass.
+    /// True when there are requests that no frame has looked at.
     bool hasRequests() const { return mHasRequests; }
 
     /// Outside editing mode requests have to wait, unless they are forced.
     void processRequests(bool force);
-    /// Switches these on or off in every mode, as other processes have them. What they switch follows.
+    /// Switches the configurations on or off as other processes have them, in every mode, with those that they switch.
     void follow(std::map<QvSim::QvSmartInterface<Configuration>, bool> const& wanted);
     /// True during every call of processRequests() and follow().
     bool isApplyingConfigurations() const { return mApplyingCount > 0; }
@@ -74,10 +75,11 @@ public:
     /// simulation what it would add.
     void onHandleConfigurationExtensionChanged(Configuration* configuration, QvSim::QvExtension* extension,
         eConfigurationAction action, bool added, bool activated);
-    /// References have changed in another way, or have found their extensions: the next frame looks after them.
+    /// References have changed in another way, or have found their extensions. The next frame updates the
+    /// configuration.
     void onReferencesChanged(Configuration* configuration);
 
-    // What stands against each step.
+    // What prevents each of these steps.
 
     ConfigurationErrors canActivate(Configuration const* configuration) const;
     ConfigurationErrors canAddToConfiguration(
@@ -133,7 +135,7 @@ private:
 
     Configurations mConfigurations;
     ListedExtensions m_extensions;
-    /// For each configuration that another one has switched on, that one.
+    /// From each configuration that another one has switched on to that other one.
     std::map<Configuration const*, Configuration*> mParentConfigurations;
     bool mHasRequests = false;
     Configurations mActivationRequests;

@@ -91,7 +91,7 @@ void KeyFrameList::unregisterListener(Listener* listener)
 
 void KeyFrameList::open()
 {
-    // Opening a list that somebody has removed would make it again.
+    // Opening a removed list would create it again.
     if (m_status != kRemoved && m_status != kInvalidated) {
         sendListCommand(m_context, kListGet, m_name, m_persisted);
     }
@@ -124,7 +124,7 @@ void KeyFrameList::clear()
 template <class Call>
 void KeyFrameList::notify(Call const& call)
 {
-    // Those who are registered now hear of it, whatever the others do to the list.
+    // A copy: all listeners that are registered now are called, even when one of them changes the list.
     auto const listeners = m_listeners;
     Qv::AllSteps steps;
     for (auto const& listener : listeners) {
@@ -191,7 +191,7 @@ void KeyFrameList::onListResponse(EventData const& data)
     case kListRemove:
         break;
     case kListGet:
-        // A former master may have had others.
+        // Replaces all key frames, because a former master may have had others.
         m_keyFrames = std::exchange(m_listedKeyFrames, {});
         if (isNewStatus) {
             m_persisted = answer.persisted;

@@ -25,9 +25,9 @@ namespace Filesystem = QvPlatform::Filesystem;
 namespace {
 
 constexpr std::uint32_t kIndexVersion = 20170816;
-/// Behind the name of an index that could not be read.
+/// The ending for an index that could not be read.
 constexpr char kDamagedIndex[] = ".bak";
-/// Behind the name of a file that was being written when the process ended.
+/// The ending of a file that was being written when the process ended.
 constexpr char kUnfinishedFile[] = ".temp";
 
 // The index holds ids and numbers as they stand in memory.
@@ -71,7 +71,7 @@ KeyFrameListImplementation::KeyFrameListImplementation(KeyFrameModule* module, s
     , m_persisted(persisted)
 {
     std::string const globalPath = m_module->getGlobalPath();
-    // The name may come from another process: no list lies outside the global path.
+    // The name may come from another process. As a path it could lead out of the global path.
     if (globalPath.empty() || !Filesystem::isPlainName(name)) {
         m_status = persisted ? KeyFrameList::kInvalidFolder : KeyFrameList::kValid;
         _notifyListCreation(name, persisted, globalPath);
@@ -145,7 +145,8 @@ KeyFrameListImplementation::eErrorCode KeyFrameListImplementation::remove(KeyFra
                                                                     : KeyFrameManager::kInvalidListFolder;
 }
 
-/// The index comes first: it never names a state that is gone. On a full disk the state has to make room for it.
+/// Writes the index before the states are removed, so that it never names a missing one. On a full disk this may fail:
+/// then it is written again when the states have made room.
 template <class Remove>
 bool KeyFrameListImplementation::saveIndexWithout(Remove const& removeStates) const
 {
@@ -205,7 +206,8 @@ void KeyFrameListImplementation::destroy()
 
 // Content
 
-/// Other content may be loaded by now, and all of it may have been copied elsewhere: the paths lead to what is loaded.
+/// The content may have been copied to another folder since the key frame was saved. So this finds the folder from
+/// which most of its paths lead to loaded files.
 std::string KeyFrameListImplementation::findContentRoot(IndexItem const& item) const
 {
     std::map<std::string, int> roots{{item.contentRoot, 0}};
@@ -267,7 +269,7 @@ void KeyFrameListImplementation::saveMissingStates() const
 
 void KeyFrameListImplementation::removeStateFiles() const
 {
-    // The folder may hold what others have put there.
+    // The folder may hold files of other origin, which stay.
     for (QvPlatform::File const& file : m_folder.files()) {
         std::string const name = file.getBaseName();
         std::string const ending = file.getExtension();

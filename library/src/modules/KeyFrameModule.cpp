@@ -31,9 +31,9 @@ QvSim::QvFactoryKey const KeyFrameModule::kInternalFactoryKey{
 namespace {
 
 constexpr int kPriority = 100;
-/// Behind the command to restore the internal key frame.
+/// May follow kInternalRestore in the event.
 constexpr std::int32_t kRestoreAllValues = 1;
-/// Seconds, for those who do not wait for the answer.
+/// Seconds, for removals without a callback.
 constexpr double kRemovalTimeout = 5;
 constexpr double kLongestTimeout = 1e9;
 
@@ -238,7 +238,7 @@ QvSim::EventListener KeyFrameModule::registerKeyFrameRestoredListener(
         });
 }
 
-// What this process asks of the master
+// Requests of this process to the master
 
 Qv::QvSmartPtr<KeyFrameList> KeyFrameModule::createKeyFrameList(std::string const& name, bool persisted) const
 {
@@ -295,7 +295,7 @@ void KeyFrameModule::onListRemoved(EventData const& data)
         [](auto const& request) { request.callback(kNoError, request.name); });
 }
 
-// What the master is asked for
+// Requests to the master
 
 void KeyFrameModule::onListCommand(EventData const& data)
 {
@@ -398,7 +398,7 @@ bool KeyFrameModule::restoreState(FoundState const& found, std::string& reasons)
     }
     getApplication()->setFrame(found.keyFrame.getFrame());
     getApplication()->setSimulationTime(found.keyFrame.getTime());
-    // Whoever waits for the answer gets one, also when an observer of the content fails.
+    // An exception of an observer must not prevent the answer to the request.
     return QvSim::callPlugin(
         [&] { found.state->restore(); }, [&](char const* text) { reasons = text ? text : "unknown exception"; });
 }
@@ -469,7 +469,7 @@ void KeyFrameModule::onInternalKeyFrame(EventData const& data)
 
 void KeyFrameModule::restoreInternalKeyFrame(EventData const& data)
 {
-    // A hook may capture the next one meanwhile.
+    // Held, because a hook may capture another state meanwhile.
     auto const state = m_internalKeyFrame;
     std::string reasons;
     if (!state->canRestore(&reasons)) {

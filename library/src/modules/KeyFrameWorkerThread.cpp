@@ -239,7 +239,7 @@ void KeyFrameModule::_invalidatePersistedLists()
 
 void KeyFrameModule::_clearOutdatedCaches()
 {
-    // Freed when the lists are unlocked again: nobody waits for that.
+    // Declared before the lock, so that the states are freed after it is released: that takes long.
     std::vector<std::vector<KeyFrameListImplementation::State>> states;
     std::lock_guard const lock(m_listsMutex);
     if (m_areCachesOutdated.exchange(false)) {

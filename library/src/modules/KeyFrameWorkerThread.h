@@ -52,12 +52,13 @@ public:
 
     bool isRunning() const { return getThreadState() != kNotRunning; }
 
-    /// From the simulation thread. Nothing is done, but a warning that names the operation, while the thread rests.
+    /// To be called on the simulation thread. While the worker is stopped, this only logs a warning that names the
+    /// operation.
     void order(ModuleCommand command, char const* operation);
-    /// Lets the thread finish what was asked of it, and waits.
+    /// Waits until the thread has carried out its commands, and stops it.
     void finish();
 
-    /// What the calling thread is busy with; null on all threads but this one.
+    /// The command that the calling thread carries out; null on all threads but this one.
     ModuleCommand const* getRunningCommand() const;
 
     bool runStep() override;

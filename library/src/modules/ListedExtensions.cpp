@@ -15,7 +15,8 @@ using QvSim::QvExtension;
 
 namespace {
 
-/// How often an extension may go and come in a frame. Nobody but configurations that act on each other gets there.
+/// How often an extension may be hidden or shown in a frame. Only configurations that act on each other in a circle
+/// reach this.
 constexpr int kMostChangesInFrame = 100;
 
 } // namespace
@@ -77,7 +78,7 @@ void ListedExtensions::enter(Configuration* configuration, QvExtension* extensio
     }
 }
 
-/// Null also for an extension that has died.
+/// Null also when the extension of the entry has been destroyed.
 ListedExtensions::Entry const* ListedExtensions::findEntry(QvExtension const* extension) const
 {
     auto const entry = m_entries.find(extension);
@@ -107,7 +108,7 @@ bool ListedExtensions::Entry::isToBeHidden() const
     return isUsed(Use::kRemoves) || (isUsed(Use::kWouldAdd) && !isUsed(Use::kAdds));
 }
 
-/// Hooks may change everything here: each step looks again at what is wanted by now.
+/// Finds the entry anew for each dispatcher, because hooks may change what is wanted.
 void ListedExtensions::updateHiding(QvExtension* extension, bool accumulate)
 {
     Qv::AllSteps steps;

@@ -18,11 +18,11 @@ namespace QvContent {
 
 class Configuration;
 
-/// Knows what the configurations of an application do to extensions by now, and hides from the dispatchers those that
-/// are to stay out of the simulation. Belongs to the simulation thread.
+/// Knows what the configurations of an application do to extensions at present, and hides the extensions that they keep
+/// out of the simulation from the dispatchers. Belongs to the simulation thread.
 ///
-/// Whoever hears that an extension is hidden or comes back may change all of this: the extension ends up as the last
-/// change wants it.
+/// Hooks that are told that an extension is hidden or shown may change the configurations again: the last change
+/// decides.
 class ListedExtensions
 {
 public:
@@ -38,17 +38,18 @@ public:
 
     using Uses = std::map<QvSim::QvExtension*, Use>;
 
-    /// Neither owned nor kept alive: a dispatcher is removed before it goes.
+    /// Not owned: a dispatcher has to be removed before it is destroyed.
     void addDispatcher(QvSim::QvContentDispatcher const* dispatcher);
     void removeDispatcher(QvSim::QvContentDispatcher const* dispatcher);
 
     /// What the configuration does to the extension from now on.
     void set(Configuration* configuration, QvSim::QvExtension* extension, Use use);
-    /// The same for all extensions: it does nothing to those that are not named.
+    /// The same for all extensions at once. The configuration does nothing to extensions that are not in `uses`.
     void setAll(Configuration* configuration, Uses const& uses);
     std::vector<Configuration*> find(QvSim::QvExtension const* extension, Use use) const;
 
-    /// Configurations may take each other out and bring each other back without end: they go on in the next frame.
+    /// Starts the count of changes anew and makes those that were postponed. An extension is hidden or shown only some
+    /// times in a frame, so that configurations that act on each other in a circle do not block it.
     void startFrame();
 
 private:
@@ -56,7 +57,8 @@ private:
     {
         bool isToBeHidden() const;
 
-        /// Dies before the entry: the address may then belong to another extension.
+        /// Empty when the extension has been destroyed. Its address, the key of the entry, may then belong to another
+        /// one.
         Qv::QvWeakPtr<QvSim::QvExtension> extension;
         std::map<Configuration*, Use> uses;
         std::vector<QvSim::QvContentDispatcher const*> hiddenFrom;
@@ -70,7 +72,7 @@ private:
     std::unordered_map<QvSim::QvExtension const*, Entry> m_entries;
     std::unordered_map<Configuration const*, std::unordered_set<QvSim::QvExtension*>> m_extensionsOf;
     std::vector<QvSim::QvContentDispatcher const*> mDispatchers;
-    /// How often each has gone or come.
+    /// How often each extension was hidden or shown.
     std::unordered_map<QvSim::QvExtension const*, int> m_changesInFrame;
     std::vector<Qv::QvWeakPtr<QvSim::QvExtension>> m_postponed;
 };
