@@ -15,7 +15,7 @@ class ApplicationConfigPreset
 public:
     ApplicationConfigPreset() = delete;
 
-    /// Their names, which are those of the files without folder and ending.
+    /// The names of the presets, which are those of the files without folder and ending.
     static std::vector<std::string> getAvailablePresets();
     /// Merges the preset into the setup. False, and no change, when there is no such preset or it cannot be read.
     static bool applyPreset(std::string const& name, QvSmartInterface<ApplicationConfig> setup);

@@ -28,8 +28,8 @@ public:
     bool save(std::string const& fileName);
     bool save(std::ostream& stream, std::string const& fileName);
 
-    /// Whether the text is JSON, as setups in the former format are. The error, if there is a text for it, says where
-    /// it is not.
+    /// True when the text is JSON, as setups in the former format are. Otherwise `error`, unless null, says where it is
+    /// not.
     static bool validateSyntax(std::string const& fileName, std::string* error);
     static bool validateSyntax(std::istream& stream, std::string* error);
 
@@ -39,7 +39,7 @@ public:
 
     bool isValid() const { return m_setup.isValid(); }
 
-    /// That of the last setup in the former format.
+    /// The version of the last setup that was read in the former format.
     Qv::QvVersion const& getVersion() const { return m_version; }
 
     /// Empty when the last operation succeeded.

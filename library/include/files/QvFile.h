@@ -19,7 +19,7 @@ class QvMagicTag;
 /// The container of everything that is kept on disk: a tag that says what the file is, then a description and sections
 /// with the payload, in one of three forms (binary, XML, JSON).
 ///
-/// Sections and fields that are read or written leave work here that is done when the body is complete. Hold a file by
+/// Sections and fields that are read or written may add functions, which run when the body is complete. Hold a file by
 /// a QvSmartPtr before it is loaded or saved: archives share its ownership meanwhile. One thread at a time uses a file;
 /// several files may be in progress on several threads.
 class QvFile : public Qv::QvBase, public Qv::QvBase::Subscriber, public Qv::QvRefCount
@@ -71,11 +71,11 @@ public:
 
     Qv::QvArray<QvFileSection*> const& getSections() const { return m_sections; }
 
-    /// There is a section.
+    /// True when the file has a section.
     bool isValid() const { return !m_sections.empty(); }
 
     void clearSections();
-    /// Leaves the name, the type and the last error.
+    /// Clears everything but the name, the type and the last error.
     void clear();
 
     /// References in the file may point to the object, or to what lies below it. Not owned.
@@ -84,18 +84,17 @@ public:
 
     Qv::QvArray<Qv::QvBase*> const& getReferencableObjects() const { return m_referencableObjects; }
 
-    /// Runs the function when the body is read or written whole. Lower priorities run first, equal ones in the order of
-    /// these calls. 0 resolves references, 1000 finishes the loading of objects.
+    /// Runs the function when the whole body has been read or written. Lower priorities run first, equal ones in the
+    /// order of these calls. 0 resolves references, 1000 finishes the loading of objects.
     void addPostProcess(std::function<void()> function, int priority);
-    /// Runs what was left to do, and what is added meanwhile. Once an exception has passed all of it stays until
-    /// clear().
+    /// Runs the added functions, also those that they add. After an exception all of them stay until clear().
     void processCallbacks();
 
     std::string const& getCurrentFilename() const { return m_currentFilename; }
 
     /// Does nothing when there is a name already.
     void setCurrentFilename(std::string const& filename);
-    /// The content is that of another file from now on.
+    /// Sets the name in any case.
     void _replaceCurrentFilename(std::string const& filename) { m_currentFilename = filename; }
 
     eFileType getFileType() const { return m_fileType; }
@@ -122,8 +121,8 @@ public:
     static Info GetFileInfo(std::string const& filename);
     static eFileType GetFileType(std::string const& filename);
 
-    /// The key with which the bodies of signed object files are scrambled. Set before any is loaded, if at all: who
-    /// signs files has to have the same.
+    /// The key with which the bodies of signed object files are scrambled. To be set before any file is loaded.
+    /// Programs that write signed files need the same key.
     static void setSigningKey(QvSim::QvUuid const& key);
     static QvSim::QvUuid const& getSigningKey();
 

@@ -13,9 +13,9 @@ class QvFileSection : public Qv::QvBase
 public:
     /// Registers with the file every object to which references in the file may point.
     virtual void declareReferencableObjects(QvFile* file) = 0;
-    /// Before anything is written.
+    /// Called before anything is written.
     virtual void prepareBeforeSaving(QvFile* file, int flags);
-    /// After the whole file is read and its callbacks have run.
+    /// Called after the whole file has been read and its functions have run.
     virtual void cleanupAfterLoading(QvFile* file);
 
     template <class Archive>

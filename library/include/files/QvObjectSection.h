@@ -9,8 +9,8 @@ namespace QvSim {
 
 /// The section of an object file that holds the object, with everything below it. The file owns it.
 ///
-/// While it is written the object is out of its owner. One that is read has no owner; it gets its values, and its
-/// implementations theirs, when the whole file is read.
+/// While the object is written it is taken out of its owner, except in a running application. After reading it has no
+/// owner; its values and the private data of implementations follow when the whole file has been read.
 class QvObjectSection : public QvPersistence::QvFileSection
 {
 public:

@@ -42,7 +42,7 @@ public:
     /// The same for the object in a file; the file itself when it holds none.
     static Files getFiles(std::string const& fileName);
 
-    /// Answers what has become of each file that was not up to date. Files with an error are left alone.
+    /// Answers what has become of each file that was not up to date. Files with an error are not changed.
     static Files upgradeFiles(Files const& files);
     static Files upgradeFiles(std::vector<std::string> const& fileNames);
 

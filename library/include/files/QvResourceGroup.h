@@ -43,7 +43,8 @@ public:
     void remove(QvResource const* resource);
     void clear();
 
-    /// Only for a file in progress: the group gets its resources when that is read whole, behind those that it has.
+    /// To be called only while a QvFile is read or written. The group gets the resources when the whole file has been
+    /// read, behind its present ones.
     template <class Archive>
     void serialize(Archive& archive, unsigned int version);
 

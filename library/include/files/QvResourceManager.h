@@ -22,7 +22,7 @@ public:
     static QvResourceGroup* _get(std::string const& name);
 
     static bool load(std::string const& filename);
-    /// Leaves the manager's groups alone.
+    /// Does not change the manager's groups.
     static bool load(std::string const& filename, QvResourceGroup& group);
 
     /// Puts the resource into the file beside those that are there, and into the group. Without a file name it goes to
@@ -37,9 +37,9 @@ public:
 
     /// Loads the files of the folder in any case. False when it was in the list.
     static bool addResourceSearchDir(std::string const& directory);
-    /// What was loaded from there stays.
+    /// Resources that were loaded from the folder stay.
     static bool removeResourceSearchDir(std::string const& directory);
-    /// Leaves the default folder only: "resources" beside that of the program.
+    /// Removes all folders but the default one: "resources" beside that of the program.
     static void resetResourceSearchDirs();
     static Qv::QvArray<std::string> getResourceSearchDirs();
 

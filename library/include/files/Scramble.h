@@ -2,11 +2,11 @@
 
 #include <iosfwd>
 
-/// The namespace is spelled as callers know it.
+/// The namespace is misspelled, but callers use it.
 namespace QvPersistance {
 
 /// Combines the rest of the input with the key, which starts at the byte with the given number and repeats. A second
-/// run gives back the first input. This hides a text from curious eyes; it proves nothing about who wrote it.
+/// run gives back the first input. This only makes a text unreadable: it does not prove who wrote it.
 void Scramble(std::istream& input, std::ostream& output, char const* key, unsigned long keyLength, unsigned long start);
 
 } // namespace QvPersistance

@@ -10,14 +10,13 @@
 namespace QvSim {
 namespace {
 
-/// Half of what a thread has. The objects of one file, inside one another as deep as archives allow, take a part of the
-/// other half.
+/// Half of a thread's stack. The objects of one file, nested as deep as archives allow, take a part of the other half.
 constexpr std::uintptr_t kMostStack = 4 << 20;
 
 struct File
 {
     std::string path;
-    /// Where the stack was. It grows towards lower addresses.
+    /// An address on the stack when the file was begun. The stack grows towards lower addresses.
     std::uintptr_t stack;
 };
 

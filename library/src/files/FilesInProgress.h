@@ -4,8 +4,8 @@
 
 namespace QvSim {
 
-/// The object files that this thread is reading, each because the one before it names it as a definition. Files that
-/// name each other would never come to an end.
+/// The object files that this thread is reading, each because the one before it names it as a definition. Without this
+/// record, files that name each other would be read without end.
 class FilesInProgress
 {
 public:

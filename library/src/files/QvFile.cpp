@@ -80,7 +80,7 @@ void QvFile::addPostProcess(std::function<void()> function, int priority)
 
 void QvFile::processCallbacks()
 {
-    // Functions may add others: the maps and lists stay valid for those who walk them.
+    // Functions may add others: iterators of the map and the lists stay valid.
     for (auto const& [priority, functions] : m_callbacks) {
         for (std::function<void()> const& function : functions) {
             function();

@@ -29,11 +29,11 @@ namespace QvPersistence {
 
 namespace {
 
-/// Behind everything that the writing itself has left to do.
+/// Later than all functions that are added while the file is written.
 constexpr int kLastPriority = std::numeric_limits<int>::max();
 
-/// Puts the cache of paths back to what it was. It holds plain pointers, which must not outlive a save, whatever
-/// becomes of that.
+/// Gives the cache of paths its former state back at the end of a save. The cache holds plain pointers, which must not
+/// be used after the save, also when that throws.
 class PathCacheGuard
 {
 public:
@@ -64,7 +64,7 @@ QvMagicTag::eFileFormat getFormat(int flags)
     return flags & QvArchive::eJson ? QvMagicTag::eJson : QvMagicTag::eBinary;
 }
 
-/// Reads or writes the file through the archive, which finishes its work when it goes.
+/// Reads or writes the file through the archive, whose destructor completes the work.
 template <class Archive>
 void transfer(Archive&& archive, std::string const& filename, QvFile& file)
 {
@@ -140,7 +140,7 @@ bool QvFile::save(std::ostream& stream, std::string const& filename, int flags)
         tag.setFileType(m_fileType);
         tag.setFileFormat(getFormat(flags));
         tag.save(stream);
-        // An archive leaves a buffer without its locale when that cannot be emptied, and then ends the process.
+        // If the stream's buffer cannot be emptied, an archive leaves it without its locale, and then ends the process.
         if (!stream.flush()) {
             reportFailedStream();
         }

@@ -20,13 +20,13 @@ using boost::serialization::make_nvp;
 namespace QvSim {
 namespace {
 
-/// Replacing a file asks for rights to its folder only.
+/// True for a file that must not be written. Replacing it needs only rights to its folder, and would succeed.
 bool isProtected(std::string const& path)
 {
     return QvPlatform::File(path).exists() && !std::fstream(path, std::ios::in | std::ios::out | std::ios::binary);
 }
 
-/// Reads or writes the group through the archive, as the content of a file that is nothing else.
+/// Reads or writes the group through the archive, as the only content of a file.
 template <class Archive, class Group>
 void transfer(Archive&& archive, std::string const& path, Group& group)
 {

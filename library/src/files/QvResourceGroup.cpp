@@ -4,7 +4,7 @@
 #include <mutex>
 #include <utility>
 
-// What a group gives up is destroyed after the lock is free: who observes the fields hears of it.
+// Removed resources are destroyed only after the lock is released: observers of their fields may call the group.
 
 namespace QvSim {
 
@@ -26,7 +26,7 @@ QvResourceGroup::QvResourceGroup(QvResourceGroup const& other)
 QvResourceGroup& QvResourceGroup::operator=(QvResourceGroup const& other)
 {
     if (this != &other) {
-        // One lock after the other: two groups may be assigned to each other.
+        // Never holds both locks: two threads may assign two groups to each other.
         QvResourceGroup copy(other);
         std::lock_guard const lock(m_lock);
         m_name.swap(copy.m_name);

@@ -35,7 +35,7 @@ struct Resources
         return isNew;
     }
 
-    /// With the directories' lock held.
+    /// To be called under directoriesLock.
     void loadOnFirstUse()
     {
         if (!std::exchange(isLoaded, true)) {
@@ -48,7 +48,7 @@ struct Resources
     QvResourceFileManager files;
     QvPlatform::Mutex groupsLock;
     QvPlatform::Mutex directoriesLock;
-    /// The files of the directories are in the groups.
+    /// True when the files of the directories have been loaded.
     bool isLoaded = false;
 };
 
@@ -58,7 +58,7 @@ Resources& resources()
     return resources;
 }
 
-/// Puts the resource into the file, unless that is there and holds another group than the one asked for.
+/// Puts the resource into the file, unless the file exists and holds another group than the named one.
 bool saveToFile(QvResource const& resource, std::string const* groupName, std::string const& filename)
 {
     QvResourceFileManager const& files = resources().files;
@@ -144,7 +144,7 @@ bool QvResourceManager::saveNoGroupname(QvResource const& resource, std::string 
 bool QvResourceManager::remove(QvResource const& resource, std::string const& groupName)
 {
     QvResourceGroup* const group = _get(groupName);
-    // Other threads may load the resource again meanwhile, which destroys this one.
+    // A copy, because another thread may load the resource again, which destroys the present one.
     QvResourceGroup const copy(*group);
     QvResource const* const found = copy.getResource(resource.getName());
     if (!found || !resources().files.remove(found->getName(), found->getSourceFilename())) {

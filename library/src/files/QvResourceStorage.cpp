@@ -8,7 +8,7 @@
 
 using boost::serialization::make_nvp;
 
-/// Two texts at least.
+/// A resource takes at least the lengths of two texts.
 template <>
 constexpr std::size_t QvPersistence::leastStoredSize<QvSim::QvResource>()
 {
@@ -35,7 +35,7 @@ void QvResourceGroup::serialize(Archive& archive, unsigned int)
     constexpr int kRelease = 651;
 
     archive& make_nvp("Name", m_name);
-    // It lives until the whole file is done: archives know objects by their addresses, and the values of some fields
+    // Kept until the whole file is done: archives recognise objects by their addresses, and the values of some fields
     // are complete only then.
     auto const resources = std::make_shared<Qv::QvArray<QvResource>>();
     if constexpr (Archive::is_saving::value) {
