@@ -14,7 +14,7 @@ class ConnectionContainerData;
 /// Records by the hash of their sinks.
 using SinkIndex = std::unordered_multimap<std::size_t, ConnectionContainerData const*>;
 
-/// The record that a Connections extension keeps: it leads from an output to an input or a parameter.
+/// A record of a Connections extension: a connection from an output to an input or a parameter.
 class ConnectionContainerData : public ConnectionData
 {
 public:
@@ -31,8 +31,8 @@ public:
 
     /// Equal for records and fields with the same extension and path.
     static std::size_t _hashSink(QvSim::QvExtension const* extension, std::string const& path);
-    /// For those who look a record up by its sink. The record leaves the index when it gets another sink or place and
-    /// when it goes, whether its observers are called or not.
+    /// Adds the record to an index by sinks. The record takes itself out when it gets another sink or place and when it
+    /// is destroyed, also while its observers are not called.
     void _enterIndex(std::shared_ptr<SinkIndex> const& index);
 
     bool _isInIndex() const { return m_index != nullptr; }
@@ -41,7 +41,7 @@ private:
     void leaveIndex() const;
 
     mutable std::shared_ptr<SinkIndex> m_index;
-    /// Its key there.
+    /// The key of the record in m_index.
     std::size_t m_sinkHash = 0;
 };
 

@@ -35,15 +35,15 @@ public:
     void onLoading(QvData::Container& data, int version) override;
     void onSynchronized(QvSim::IExtension const& source) override;
 
-    /// The index of the record that connects the two; an existing one stays as it is. Throws std::out_of_range when
-    /// there is no room for another one.
+    /// Connects two fields and answers the index of the record. An existing record stays as it is. Throws
+    /// std::out_of_range when there is no room for another one.
     std::uint32_t create(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback);
     bool destroy(std::size_t index);
 
     static bool canBeSource(QvData::Types::FieldTypeEnum const& type);
     static bool canBeSink(QvData::Types::FieldTypeEnum const& type);
     static bool canConnect(QvData::Types::FieldTypeEnum const& source, QvData::Types::FieldTypeEnum const& sink);
-    /// Whether the extension is the object that holds this one, or lies below it.
+    /// True for the object that holds this extension, and for all extensions below that object.
     bool canConnectExtension(QvSim::QvExtension const* extension) const;
 
     void _refreshConnections();
@@ -56,7 +56,7 @@ private:
 
     QvData::FieldArray<ConnectionContainerData> m_connections;
     Qv::QvSmartPtr<ConnectionHierarchyValidator> m_validator;
-    /// Records join it when somebody searches.
+    /// New records are added by updateIndex() before each search.
     std::shared_ptr<SinkIndex> const m_recordsBySink = std::make_shared<SinkIndex>();
 };
 

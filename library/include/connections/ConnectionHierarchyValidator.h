@@ -15,8 +15,9 @@ namespace QvContent {
 
 struct RecordIndex;
 
-/// Refreshes connection records when extensions that they point to come into an object's hierarchy or leave it. The
-/// Connections extension owns it; object and records outlive it.
+/// Refreshes connection records when extensions that they point to are added to an object's hierarchy or removed from
+/// it. Owned by the extension that holds the records: a Connections extension or a high-level interface. The object and
+/// the records must outlive it.
 class ConnectionHierarchyValidator : private QvSim::QvObject::Listener, public Qv::QvRefCount
 {
 public:
@@ -31,7 +32,7 @@ private:
 
     QvSim::QvObject* m_object;
     QvData::FieldArrayBase* m_records;
-    /// Records join it when an extension comes or goes.
+    /// New records are added when an extension is added or removed.
     std::shared_ptr<RecordIndex> m_index;
 };
 

@@ -2,7 +2,7 @@
 
 namespace QvDynamics {
 
-/// Marks an extension that comes on top of an assembly and is no part of it.
+/// Marks an extension that is added to an assembly but is no part of it.
 class IAssemblyAddOn
 {
 public:

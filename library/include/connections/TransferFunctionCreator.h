@@ -14,7 +14,7 @@ public:
     using Function = std::function<double(double)>;
 
     /// An empty function for the type None and for piecewise linear data whose parts do not follow each other (minimum,
-    /// dead band, maximum). Whoever applies the function tests for that first.
+    /// dead band, maximum). Callers have to test for that before they apply the function.
     static Function create(TransferFunctionData const& data);
 
     static Function _createPiecewiseLinear(TransferFunctionData const& data);

@@ -27,7 +27,7 @@ enum eContainerError : int
 ConnectionContainerData::ConnectionContainerData(Qv::QvID const& id, QvData::Container* parent)
     : ConnectionData(id, parent)
 {
-    // The index has to hear of a new sink also while the extension rests.
+    // The index needs to be told of a new sink also while the extension is inactive.
     _setAlwaysCallObservers(m_sinkField, true);
 }
 

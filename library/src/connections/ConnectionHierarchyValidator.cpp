@@ -50,7 +50,7 @@ void ConnectionHierarchyValidator::_onHierarchyChanged(QvSim::QvObject*, QvSim::
         return;
     }
     updateIndex();
-    // In the order of the array.
+    // Sorted by index, so that the records are refreshed in the order of the array.
     std::map<std::size_t, QvData::Reference<ConnectionData>> affected;
     QvSim::visitExtensions(extension, [&](QvSim::QvExtension const* member) {
         auto entry = m_index->ends.lower_bound({member, nullptr});
@@ -59,7 +59,8 @@ void ConnectionHierarchyValidator::_onHierarchyChanged(QvSim::QvObject*, QvSim::
             affected.try_emplace(m_records->indexOf(*record), record);
         }
     });
-    // A record that connects moves a value, whose observers may end the Connections extension and us with it.
+    // A record that connects moves a value, whose observers may destroy the extension that holds the records, with this
+    // validator.
     Qv::QvWeakPtr<ConnectionHierarchyValidator> const self(this);
     for (auto const& [index, record] : affected) {
         if (self && record && record->valid() != added) {
