@@ -20,7 +20,7 @@ class QvTransform;
 
 namespace QvPersistence {
 
-/// Reads what BinaryOutArchive writes. The bytes may come from anybody: every number that decides about memory or
+/// Reads what BinaryOutArchive writes. The bytes may be damaged or hostile: every number that decides about memory or
 /// objects is checked before it is used. Borrows the stream.
 class BinaryInArchive : public QvArchive,
                         public boostQv::archive::binary_iarchive_impl<BinaryInArchive, char, std::char_traits<char>>,

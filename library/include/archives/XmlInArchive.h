@@ -14,8 +14,8 @@
 
 namespace QvPersistence {
 
-/// Reads what XmlOutArchive writes. The text may come from anybody: every number that decides about memory or objects
-/// is checked before it is used. Borrows the stream.
+/// Reads what XmlOutArchive writes. The text may be damaged or hostile: every number that decides about memory or
+/// objects is checked before it is used. Borrows the stream.
 class XmlInArchive : public QvArchive,
                      public boostQv::archive::xml_iarchive_impl<XmlInArchive>,
                      public boostQv::serialization::shared_ptr_helper<boostQv::shared_ptr>

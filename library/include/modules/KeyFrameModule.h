@@ -146,7 +146,7 @@ private:
     QvData::Field<Qv::QvString<512>> m_globalPath;
     std::map<std::string, std::unique_ptr<KeyFrameListImplementation>> m_lists;
     std::unique_ptr<WorkerThread> m_worker;
-    /// Guards the lists. Nobody outside the module is called under it.
+    /// Guards the lists. No code outside the module is called under it.
     mutable std::mutex m_listsMutex;
     Qv::QvSmartPtr<QvSim::QvSimulationState> m_internalKeyFrame;
     QvSim::EventListenerList m_registrations;

@@ -20,7 +20,7 @@ bool isVisible(QvData::FieldBase const& field)
     return !field.getMetadataAsBool(QvData::kMetadataHidden);
 }
 
-/// Those that the main setup decides on, then those that its nodes decide on.
+/// Whether each parameter is shown: first those that the main setup decides on, then those that its nodes decide on.
 std::vector<bool> shownParameters(ApplicationConfig::Handle const& setup)
 {
     std::vector<bool> shown;

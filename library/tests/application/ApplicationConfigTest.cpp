@@ -56,7 +56,7 @@ TEST(ApplicationConfig, DescribesTheApplicationThatItWasAppliedTo)
     EXPECT_EQ(copy->getName(), "Config");
     EXPECT_EQ(namesOf(copy->getModules()), (Names{"sound"}));
     EXPECT_EQ(namesOf(copy->getExtensions()), (Names{"pointer"}));
-    // It needs nothing of the application.
+    // Pointers in the copy lead to the copy's own content.
     EXPECT_EQ(implementationAs<Pointer>(copy->getExtensions()[0].get())->target.getValue(),
         copy->getModules()[0].getExtension());
     EXPECT_EQ(application->getModuleCount(), 1u);

@@ -256,5 +256,5 @@ TEST(FrameOrderTest, AFrameDoesEverythingInItsTurn)
         "3/3 first sees the frame",
     };
     EXPECT_THAT(steps, testing::ElementsAreArray(expected));
-    application = nullptr; // It may still note steps.
+    application = nullptr; // Ends before `steps`, which its hooks may still use.
 }

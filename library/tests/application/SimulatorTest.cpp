@@ -48,7 +48,7 @@ TEST(Simulator, SaysWhatIsWrongWithIt)
     simulator->setDataProviderPath("/nowhere/at/all/");
     EXPECT_EQ(errorsOf(extension), (Names{"The Data Provider's Path (/nowhere/at/all/) does not exist"}));
 
-    // Setups are children as instances only. What is wrong with one comes first.
+    // Setups are children as instances only. The errors of a setup are shown before others.
     auto const setup = makeSetup("setup");
     EXPECT_FALSE(simulator->add(setup));
     auto const instance = setup.getObject()->instantiate();
@@ -105,6 +105,6 @@ TEST(SimulatorApplication, WantsASetupOfOneProcess)
     EXPECT_EQ(errorsOf(extension), (Names{"The application setup for visual must be a Setup Node."}));
     application->m_setup = nullptr;
     EXPECT_EQ(errorsOf(extension), (Names{"visual has no application setup"}));
-    // Only what somebody did wrong is worth a warning.
+    // A wrong setup is logged as a warning, a missing one is not.
     EXPECT_EQ(log.messages().size(), 1u);
 }

@@ -224,7 +224,7 @@ TEST(BinaryArchiveTest, CompactFormKeepsRigidTransformsAsRotationAndTranslation)
     }
 }
 
-/// Each record would make the library itself write or read outside of its tables, or take all memory.
+/// Each of these records would make Boost's own reader access memory outside of its tables, or take all memory.
 TEST(BinaryArchiveTest, RefusesRecordsThatCannotBe)
 {
     std::string const ball =

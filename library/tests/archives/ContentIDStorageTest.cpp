@@ -100,6 +100,6 @@ TEST(ContentIDStorage, OlderFormsAreRead)
                       R"("}, "ReferencedFile": {"class_version": 520121031, "filename": ""}}})",
         known, "/file");
     EXPECT_EQ(id, makeID(255, "/file"));
-    // Members that are missing leave their part alone.
+    // Parts whose members are missing keep their values.
     EXPECT_EQ(readJson(R"({"v": {"class_version": 620151206, "Ancestry": []}})", known, "/file"), known);
 }

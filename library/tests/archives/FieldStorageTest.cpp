@@ -51,7 +51,7 @@ T sample(int number)
     }
 }
 
-/// What describes the field and those below it, apart from the values.
+/// Everything but the value of the field and of the fields below it.
 std::string describe(FieldBase const& field)
 {
     std::string text = std::string(field.getID().str()) + " " + Types::nameFor(field.getType()) + " '" +

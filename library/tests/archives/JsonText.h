@@ -12,7 +12,7 @@ enum class JsonForm
     eObjects
 };
 
-/// Without the white space between values, whose arrangement means nothing.
+/// The text without the white space between values, which has no meaning.
 inline std::string withoutSpaces(std::string text)
 {
     bool isInText = false;

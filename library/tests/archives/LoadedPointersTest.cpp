@@ -88,7 +88,8 @@ TEST(LoadedPointersTest, NestingEndsBeforeTheStack)
         BinaryInArchive archive(in, 0);
         EXPECT_EQ(QvPersistence::loadOwned<Toy>(archive, "toy")->describe(), toy->describe());
     }
-    // Each box begins as the second one does, with its class, its number, no name and one toy. The ball comes never.
+    // Each box begins as the second one does, with its class, its number, no name and one toy. The innermost box would
+    // need a ball, which is missing.
     std::string const second = number(0, 2) + number(1, 4) + text("") + number(1, 8);
     std::size_t const position = bytes.find(second);
     ASSERT_NE(position, std::string::npos);

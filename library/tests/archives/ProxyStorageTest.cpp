@@ -101,7 +101,8 @@ TEST_F(ProxyStorageTest, LinksFindTheirFields)
         });
 }
 
-/// What the proxy had before goes. No file can link proxies in a ring, whose values would run for ever.
+/// Links from a file replace the former ones. A file that would link proxies in a ring is refused a link: a value would
+/// run through the ring without end.
 TEST_F(ProxyStorageTest, FilesReplaceLinksAndFormNoRing)
 {
     Proxy& first = addProxy("first");

@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 
-/// A few small classes as archives meet them: stored through pointers to their base, referring to one another, holding
-/// one another. Counts those alive, so that tests see what a broken file leaves behind.
+/// Small classes for archives: stored through pointers to their base, referring to one another, holding one another.
+/// Counts the living toys, so that tests see whether a damaged file leaves any.
 class Toy
 {
 public:

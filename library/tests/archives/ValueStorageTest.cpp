@@ -83,7 +83,7 @@ private:
     {
         using namespace boost::archive::detail;
         using boost::serialization::singleton;
-        // It is only asked whether there is one.
+        // Any serializer will do: only its presence is checked.
         using Any = pointer_oserializer<Archive, QvData::Container>;
         singleton<oserializer<Archive, T>>::get_mutable_instance().set_bpos(
             isSaved ? &singleton<Any>::get_mutable_instance() : nullptr);

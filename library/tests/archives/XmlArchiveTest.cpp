@@ -95,7 +95,7 @@ TEST(XmlArchiveTest, KeepsEveryCharacterOfATextThatXmlCanHold)
     }
 }
 
-/// The library's own archives end the process here: they go on to write or to read when they are destroyed.
+/// Boost's own archives end the process here, because their destructors still write or read.
 TEST(XmlArchiveTest, SurvivesStreamsThatFail)
 {
     int value = 5;

@@ -46,7 +46,7 @@ TEST(json_oarchive, ValuesAreWrittenAsPeopleWouldWriteThem)
     EXPECT_EQ(member(Qv::QvArray<std::string>()), R"({"v":[]})");
     EXPECT_EQ(member(std::map<int, bool>{{1, true}, {2, false}}),
         R"({"v":[{"first":1,"second":true},{"first":2,"second":false}]})");
-    // Nobody could read it back.
+    // Readers take no more than 32 bits.
     EXPECT_THROW(member(4294967295l), std::runtime_error);
 }
 

@@ -11,7 +11,7 @@
 #include <utility>
 #include <vector>
 
-/// A network whose other end is the test: it sees what is sent and says what arrives.
+/// A network whose other end is the test, which sees the sent events and provides the received ones.
 class InMemoryEventChannel : public QvSim::QvSharedEventChannel
 {
 public:

@@ -11,7 +11,7 @@
 #include <new>
 #include <vector>
 
-/// All that the processes of a test tell each other, in one order, in memory that they share.
+/// All events and frames between the processes of a test, in one order, in shared memory.
 class Tape
 {
 public:
@@ -53,7 +53,7 @@ public:
         entry->size = static_cast<std::uint32_t>(count) + 1;
     }
 
-    /// Calls the reader with what the others have written since, and its bytes.
+    /// Calls the reader with each entry that other processes have written since `position`, and with its bytes.
     template <class Reader>
     void read(std::size_t& position, Reader const& reader) const
     {

@@ -172,7 +172,7 @@ TEST(ApplicationConfigSerializer, ReadsFromWhereTheStreamStands)
     stream.seekg(6);
     EXPECT_TRUE(serializer.load(stream, "stream")) << serializer.getLastErrorMessage();
     EXPECT_EQ(serializer.getApplicationConfig()->getName(), "old");
-    // One shorter than any tag.
+    // A document that is shorter than any tag.
     EXPECT_TRUE(loadText(serializer, "{}"));
 }
 
@@ -211,7 +211,7 @@ TEST(ApplicationConfigSerializer, SaysWhatIsWrong)
         EXPECT_THAT(serializer.getLastErrorMessage(), HasSubstr(test.message)) << test.file;
     }
 
-    // Who held a setup keeps it when the next file is damaged, but hears of it.
+    // A serializer keeps its setup when the next file is damaged, but reports the error.
     ApplicationConfigSerializer serializer;
     ASSERT_TRUE(serializer.load(setup));
     EXPECT_FALSE(serializer.load(pathOf("cut.qvc")));

@@ -164,7 +164,7 @@ TEST(QvObjectUpgradeTest, MakesSetupsInTheFormerFormatObjectFiles)
     EXPECT_EQ(serializer.getApplicationConfig()->getName(), "Harbour");
     EXPECT_TRUE(QvObjectUpgrade::upgradeObject(path).empty());
 
-    // Others of that kind are nothing that this system knows.
+    // Other JSON files are not recognised.
     for (char const* const name : {"setup.json", "broken.qvc"}) {
         auto const files = QvObjectUpgrade::getFiles(folder.write(name, text.substr(name[0] == 'b')).toNativePath());
         EXPECT_EQ(files.at(0).errorMessage, "Could not load file, file type is not recognized") << name;

@@ -35,7 +35,7 @@ public:
 
     bool isCompatible(QvSim::QvExtension*) const override { return true; }
 
-    /// An instance keeps its own.
+    /// Instances have their own value of this field.
     QvData::Field<double> level;
     QvData::Field<double> size;
 };
@@ -77,7 +77,7 @@ public:
     }
 
     QvData::Field<double> scale;
-    /// Each has the fields that somebody adds.
+    /// The elements have only fields that are added at run time.
     QvData::FieldArray<QvData::Container> marks;
     std::string serial;
     int loadedVersion = 0;

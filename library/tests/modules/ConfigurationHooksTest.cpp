@@ -5,8 +5,8 @@
 #include <string>
 #include <utility>
 
-/// Whoever hears of what a configuration does may change that configuration, end it, or fail. Whatever happens: once no
-/// configuration is left, all extensions are as they were.
+/// Observers of a configuration's changes may change or remove the configuration, or throw. In all cases, when no
+/// configuration is left, all extensions have their former values.
 
 namespace {
 
@@ -23,7 +23,8 @@ protected:
     /// The end of the application is watched, too.
     ~ConfigurationHooksTest() override { m_application = nullptr; }
 
-    /// A configuration of every kind of reference. Everybody who hears of anything calls the hook in his turn.
+    /// A configuration with every kind of reference. Each observer that is called reaches one more point, at one of
+    /// which the hook runs.
     void makeContent()
     {
         for (Pump* const pump : {&m_modified, &m_added, &m_removed, &m_last, &m_other}) {
@@ -37,14 +38,14 @@ protected:
         m_night->changeAction(m_added.extension, Action::kAddOnActivation);
         m_night->addReference(m_removed.extension, Action::kRemoveOnActivation);
         record(m_night, m_last, 2);
-        // What they were when the changes were recorded is of no use any more.
+        // Other values than when the changes were recorded, so that deactivating has to restore these.
         for (Pump const& pump : {m_modified, m_added, m_removed, m_last, m_other}) {
             pump->speed = 1;
             pump->size = 1;
         }
     }
 
-    /// As a user does who sees that the configuration records it.
+    /// Edits the pumps as a user would while the configuration records it.
     void edit()
     {
         Hook const hook = std::exchange(m_hook, nullptr);

@@ -23,7 +23,7 @@ QvSim::EventId const kStatus =
 QvSim::EventId const kRestored =
     QvSim::EventManagerInternal::createInternalEventId("ConfigurationModule: Restored Configurations");
 
-/// One process of a simulation. The test speaks for the others.
+/// One process of a simulation. The test sends the events of the other processes.
 class ConfigurationModuleTest : public ConfiguredApplication
 {
 protected:
@@ -51,7 +51,7 @@ protected:
         data << first << second << activate << activated;
     }
 
-    /// What a slave says of the configuration, behind one that nobody knows here.
+    /// Receives a slave's status of the configuration, after that of a configuration that is unknown here.
     void report(char const* process, bool activate, bool activated)
     {
         EventData data;
@@ -122,7 +122,7 @@ TEST_F(ConfigurationModuleTest, EditingModeIsThereForWhatDiffersSinceTheSimulati
     report("visual:1", false, false);
     ASSERT_TRUE(canChange());
     m_application->_setApplicationMode(eApplicationMode::kSimulating);
-    activate(m_night); // It has to wait, and the slaves do not hear of it.
+    activate(m_night); // This request has to wait, and the slaves are not told of it.
     EXPECT_TRUE(m_module->canApplicationModeChange(eApplicationMode::kSimulating, eApplicationMode::kEditing));
     EXPECT_FALSE(m_module->canApplicationModeChange(eApplicationMode::kSimulating, eApplicationMode::kPlayback));
 }

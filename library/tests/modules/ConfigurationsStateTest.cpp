@@ -236,7 +236,7 @@ TEST_F(ConfigurationsStateTest, ExtensionsStayOutAsLongAsOneConfigurationWantsIt
     EXPECT_TRUE(isPresent(spare));
 }
 
-/// Whenever the seat comes.
+/// A seat may be added before or after the configurations change.
 TEST_F(ConfigurationsStateTest, ExtensionsStayOutOfSeatsToo)
 {
     for (auto const& configuration : {m_day, m_night}) {
@@ -298,7 +298,7 @@ TEST_F(ConfigurationsStateTest, OneConfigurationSwitchesOthers)
         "with action 'Modify' in configuration 'Week'.\n");
     activate(other, false);
 
-    // They may go in every mode, and take the one that has switched them along.
+    // Configurations that another one has switched on may be deactivated in every mode, together with that one.
     m_application->_setApplicationMode(eApplicationMode::kSimulating);
     activate(week, false);
     EXPECT_FALSE(week.isActivated() || m_day.isActivated() || m_night.isActivated());
@@ -338,7 +338,7 @@ TEST_F(ConfigurationsStateTest, ConfigurationsMayNameEachOther)
     }
 }
 
-/// Each that comes on switches the next one off, and on again when it goes.
+/// Each configuration switches the other one when it is activated, and back when it is deactivated.
 TEST_F(ConfigurationsStateTest, ConfigurationsThatNeverAgreeStopNobody)
 {
     storeSwitch(m_day, m_night, true);

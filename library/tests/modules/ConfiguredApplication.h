@@ -16,7 +16,7 @@ class ConfiguredApplication : public testing::Test
 protected:
     using Action = QvContent::eConfigurationAction;
 
-    /// Notes what it is offered.
+    /// Notes the extensions that it is offered.
     class Watcher : public QvSim::ISimulatorModule
     {
     public:

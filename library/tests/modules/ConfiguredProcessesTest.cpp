@@ -83,7 +83,7 @@ public:
         return 0;
     }
 
-    /// Asks again and again: while a change waits for a process that is gone, others are refused.
+    /// Repeats the request, because requests are refused while a change waits for a process that is gone.
     void changeMode(eApplicationMode mode)
     {
         int frame = 0;
@@ -284,7 +284,7 @@ TEST(ConfiguredProcessesTest, WhoComesWhileTheOthersSimulateHearsWhatIsActive)
         member.changeMode(eApplicationMode::kSimulating);
         isSimulating.reach();
         member.runUntil([&] { return isNightActive[1].isReached(); });
-        // Killed while it writes, it would leave half a message on the tape, behind which nobody can read.
+        // At rest before it is killed: half a message on the tape would stop all readers.
         isFirstAtRest.reach();
         ::pause();
     });
@@ -318,7 +318,7 @@ TEST(ConfiguredProcessesTest, WhoComesWhileTheOthersSimulateHearsWhatIsActive)
     });
 }
 
-/// Two come at once, each of which may be the next master. They get the site from the others.
+/// Two processes join at once, and each may become the next master. They get the site from the other processes.
 TEST(ConfiguredProcessesTest, NewcomersHaveTheSameActiveWhateverTheyAreAndWhoeverComesFirst)
 {
     if (!runsAlone()) {
@@ -368,7 +368,7 @@ TEST(ConfiguredProcessesTest, NewcomersHaveTheSameActiveWhateverTheyAreAndWhoeve
         });
         runFrames();
         activate(true);
-        if (name != "Shift") { // One that switches others may go in every mode.
+        if (name != "Shift") { // Only "Shift", which switches others, can be deactivated in this mode.
             processes.everywhere([&] { configuration(name).getActivateField() = false; });
         }
         if (role != kBothFollow) {

@@ -329,7 +329,7 @@ TEST_F(KeyFrameModuleTest, letsGoOfStatesThatAreInFilesWhenTheContentChanges)
     KeyFrame const keyFrame = save(list, *diary);
     (*application)->add(TestContent::makePump("other").get());
     runFrames(1);
-    save(list, *diary); // Until this is done, the former states have gone.
+    save(list, *diary); // When this is done, the former states are no longer in memory.
     QvPlatform::Filesystem::remove(folderOf("lessons").file(keyFrame.getUuid().toString()));
     list.restore(keyFrame);
     EXPECT_THAT(nextEntries(*diary), ElementsAre("restored 1"));
@@ -532,7 +532,7 @@ TEST_F(KeyFrameModuleTest, touchesNothingOutsideItsOwnFiles)
     manager().setGlobalPath(folder.directory().toNativePath());
     save(open("lessons", true, diary), *diary);
     manager().removeKeyFramesList("lessons");
-    // The answer comes before the files go.
+    // Waits, because the answer comes before the files are removed.
     runUntil([&] { return folderOf("lessons").files().size() == 1; });
     EXPECT_THAT(folderOf("lessons").files(), ElementsAre(kept));
 }

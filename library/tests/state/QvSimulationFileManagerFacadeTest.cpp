@@ -22,7 +22,7 @@ namespace {
 using namespace QvSim;
 using Facade = QvSimulationFileManagerFacade;
 
-/// Writes down what it hears, on whichever thread.
+/// Writes down its calls, which may come on any thread.
 class Notes : public Facade::Listener
 {
 public:
@@ -162,7 +162,7 @@ TEST_F(FacadeTest, AListenerBelongsToOneFacade)
     other.unregisterListener(m_notes.get());
     EXPECT_EQ(facade->getListeners().size(), 1u);
 
-    // It still hears the rest of what it was being told.
+    // A listener that unregisters in a call gets no later events.
     m_notes->onNote = [&] { facade->unregisterListener(m_notes.get()); };
     facade->loadObject(m_files.truck, "Crane");
     (*m_application)->update();
@@ -170,7 +170,7 @@ TEST_F(FacadeTest, AListenerBelongsToOneFacade)
     EXPECT_TRUE(other.registerListener(m_notes.get()));
     other.clearListeners();
 
-    // One that loses its facade hears nothing more, although the object is loaded.
+    // A listener whose facade is destroyed gets no more calls, although the object is unloaded.
     EXPECT_TRUE(facade->registerListener(m_notes.get()));
     m_notes->onNote = [&] { facade.reset(); };
     facade->unloadObject("Crane");
@@ -192,7 +192,7 @@ TEST_F(FacadeTest, EachRequestOfAnotherThreadIsAnsweredOnce)
             requests.insert(facade.loadObject(m_files.path("none"), ""));
             requests.insert(facade.unloadObject("Crane"));
             ++count;
-            // Otherwise it asks for more than anybody can do.
+            // Without the pause the requests come faster than they can be carried out.
             std::this_thread::sleep_for(std::chrono::microseconds(50));
         }
     });

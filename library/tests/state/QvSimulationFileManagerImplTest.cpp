@@ -163,14 +163,14 @@ TEST_F(FileManagerTest, AnObjectThatIsStillHeldIsTakenAgain)
 {
     Qv::QvSmartPtr<QvObject> const truck = load(m_files.truck, "Crane");
     Matrix const place = QvMath::Transformation::createTranslationT(1.0, 2.0, 3.0);
-    // Nobody hides it for later while it leaves.
+    // An object cannot be deactivated while it is unloaded: it would still be hidden when it is loaded again.
     m_watcher->onNextChange = [&] { EXPECT_FALSE(manager().deactivate("Crane")); };
     EXPECT_TRUE(manager().unloadObject("Crane"));
     EXPECT_EQ(manager().loadObject(m_files.truck, "Crane", place), truck);
     EXPECT_EQ(m_watcher->getOffered(), Names{"Crane"});
     EXPECT_EQ(implementationAs<IMobile>(truck.get())->getWorldTransformField().getValue(), place);
 
-    // It is in use under another name, or the file holds something else, or it belongs to somebody else.
+    // Not if the object is in use under another name, if the file holds another type, or if another object owns it.
     truck->setName("Digger");
     EXPECT_FALSE(load(m_files.truck, "Crane"));
     EXPECT_EQ(getNames(), Names{"Digger"});
@@ -343,7 +343,7 @@ TEST_F(FileManagerTest, PooledObjectsTakeTheIdsThatTheyHadInAnotherProcess)
     EXPECT_EQ(m_watcher->getOffered(), Names{"Crane"});
     EXPECT_TRUE(QvContentRegistry::isRegistered(id));
 
-    // Those in use keep theirs.
+    // Active instances keep their ids.
     manager().clearPreLoadedObjects();
     manager().preLoadObjects(moved, 1);
     manager().activate(moved, "Digger", Matrix::kIdentity);

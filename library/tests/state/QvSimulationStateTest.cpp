@@ -134,7 +134,7 @@ TEST_F(ManyPumps, AreCapturedSideBySideAndRestored)
     m_state.restore();
     expectCapturedValues();
 
-    // The others are restored without one that is gone.
+    // A destroyed extension does not keep the others from being restored.
     setValues(0);
     m_pumps.erase(m_pumps.begin() + 199);
     m_state.restore();

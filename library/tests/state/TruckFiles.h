@@ -12,7 +12,7 @@
 #include <iterator>
 #include <string>
 
-/// A mechanism, as pools want it.
+/// A mechanism: pools accept no other type.
 class Truck : public QvSim::IObject, public QvSim::IMobile
 {
 public:
@@ -26,7 +26,7 @@ public:
     }
 };
 
-/// An object that is none.
+/// An object that is no mechanism.
 class Sign : public QvSim::IObject
 {
 public:
