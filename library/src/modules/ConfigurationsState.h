@@ -60,7 +60,8 @@ public:
     /// True when there are requests that no frame has looked at.
     bool hasRequests() const { return mHasRequests; }
 
-    /// Outside editing mode requests have to wait, unless they are forced.
+    /// Carries out the requests. With `force` in every mode, for a configuration that is added or followed; without it,
+    /// once a frame, requests wait while the mode is not editing.
     void processRequests(bool force);
     /// Switches the configurations on or off as other processes have them, in every mode, with those that they switch.
     void follow(std::map<QvSim::QvSmartInterface<Configuration>, bool> const& wanted);
