@@ -53,7 +53,7 @@ public:
         return m_data ? m_data->m_processingUpdate.load() : ApplicationContextData::kDefaultProcessingUpdate;
     }
 
-    /// Detached: the calling thread.
+    /// A detached context answers the calling thread.
     std::uint64_t getSimulationThreadID() const;
     std::string getNodeName() const;
 

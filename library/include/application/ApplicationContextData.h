@@ -68,7 +68,7 @@ public:
     std::atomic<std::uint64_t> m_simulationThread;
     std::atomic<eApplicationMode> m_applicationMode = kDefaultApplicationMode;
     std::atomic<eSynchronizationMode> m_syncMode = kDefaultSyncMode;
-    /// Guards the node's name, which other threads read as it changes.
+    /// Guards the node's name: other threads may read it while it changes.
     std::mutex m_nodeNameMutex;
     std::string m_nodeName;
     ErrorManager* m_errorManager = nullptr;

@@ -128,10 +128,10 @@ public:
     ApplicationModule* getApplicationModule() const;
     ProfilerModule* getProfilerModule() const;
 
-    /// Replicates the content in the role that the process has at the moment: with another role comes another one.
-    /// Whoever works with it holds it: a value that it applies may change the role. Null while the object is attached
-    /// to no application.
-    std::shared_ptr<QvContentSerialization> getContentSerialization();
+    /// Answers what replicates the content in the present role of the process (master, slave or alone), and makes a new
+    /// one when the role has changed. Callers have to hold the answer: a value that is applied may change the role.
+    /// Null while the object is attached to no application.
+    std::shared_ptr<QvContentSerialization> updateContentSerialization();
 
 private:
     void leaveContentSerialization();

@@ -22,8 +22,7 @@ namespace QvContent {
 
 class ConnectionData;
 
-/// The records of an array by the extensions at their ends. They keep their places in it while they notify, which is
-/// const.
+/// The records of an array by the extensions at their ends. Each record updates its own entries when its ends change.
 struct RecordIndex
 {
     std::set<std::pair<QvSim::QvExtension const*, ConnectionData const*>> ends;
@@ -31,7 +30,7 @@ struct RecordIndex
 };
 
 /// A connection that is part of content. The record names its two ends by extension and field path, is stored and
-/// loaded like any other field, and owns the live connection that it keeps in step with what it says. While it cannot
+/// loaded like any other field, and owns the live connection, which follows each change of the record. While it cannot
 /// connect it shows the reason as an error of the extension that holds it.
 ///
 /// Belongs to the thread that edits the content, the simulation thread as a rule.
@@ -51,10 +50,10 @@ public:
     /// Why the record has no live connection; 0 when nothing is wrong.
     virtual int _getErrorId() const;
     virtual std::string _getErrorString(int id) const;
-    /// Ends each error text of this record, so that it finds its own among the errors of the extension.
+    /// The end of each error text of this record, by which it finds its own errors among those of the extension.
     virtual std::string _getConnectionIdentifier() const;
 
-    /// Null takes an end away.
+    /// Null clears an end.
     void set(QvData::FieldBase* source, QvData::FieldBase* sink, bool feedback);
     void setSource(QvData::FieldBase* source);
     void setSink(QvData::FieldBase* sink);
@@ -68,7 +67,7 @@ public:
 
     bool isFeedback() const { return m_feedback.getValue(); }
 
-    /// Whether both records name the same two ends.
+    /// True when both records name the same two ends.
     bool hasSameEnds(ConnectionData const& other) const;
 
     /// To be called before a file gives the record its values. These may name fields as older versions of the
@@ -80,23 +79,25 @@ public:
     /// when neither end can exist any more.
     bool restoreConnection();
 
-    /// Switches the connection on; with `transfer` false a live connection goes on without moving its value first. A
-    /// record without a live connection is switched to what `transfer` says.
+    /// Careful: without a live connection, enable(false) switches the record off. With one it switches the record on,
+    /// and `transfer` says whether the value moves at once.
     void enable(bool transfer);
     void disable();
-    /// Connected, or only kept from it by "Enabled".
+    /// True when the record is connected, or would be if "Enabled" were set.
     bool valid() const;
     /// Empty when nothing is wrong.
     std::string getError() const;
 
-    /// Runs a function that changes several fields of the record. The connection follows at the end only, also when the
-    /// function fails: halfway it would join a source with the sink of another. False when the record was deleted.
+    /// Runs a function that changes several fields of the record. The connection follows only at the end, also when the
+    /// function throws: before that, the record may have a new source with the old sink. False when the record was
+    /// deleted.
     bool _edit(std::function<void()> const& change);
-    /// Checks the live connection against the record and mends it.
+    /// Compares the live connection with the record, and makes a new one if they differ.
     void _onUpdateConnection();
     void _destroy();
 
-    /// The record stays in the index, whether its observers are called or not, until it gets another place or goes.
+    /// Adds the record to an index by extensions. The record keeps its entries up to date, also while its observers are
+    /// not called, until it gets another place or is destroyed.
     void _enterIndex(std::shared_ptr<RecordIndex> const& index) const;
 
     bool _isIn(RecordIndex const& index) const { return m_recordIndex.get() == &index; }
@@ -115,7 +116,7 @@ protected:
     QvData::Field<std::string> m_sinkField;
 
 private:
-    /// One end of the connection with what watches it.
+    /// One end of the connection, with the observers of its field.
     struct End
     {
         QvData::Field<QvSim::QvExtension*>& extension;
@@ -123,7 +124,7 @@ private:
         /// The name of the field with the versions of the extension: see storeVersions().
         Qv::QvID const& versions;
         QvData::Reference<QvData::FieldBase> field;
-        /// Follows the name and the place of the field.
+        /// Observes the name and the place of the field.
         QvData::DelegateConnection fieldObserver;
         /// Set while the field is missing.
         QvSim::MissingFields::Waiter waiter;
@@ -162,19 +163,19 @@ private:
     void onFieldDied(End& end);
     void searchAgain(End& end);
 
-    /// Lives among the hidden metadata of the record.
+    /// A field among the hidden metadata of the record.
     QvData::Field<int>* m_error;
     Qv::QvPointer<Qv::QvConnectionBase> m_connection;
     End m_source;
     End m_sink;
     Qv::QvWeakPtr<QvSim::QvExtension> m_trackedOwner;
-    /// Among the errors of the tracked owner.
+    /// The error text that m_trackedOwner shows for this record.
     std::string m_shownError;
-    /// Errors are copied with an extension, and come before the records.
+    /// The errors of an extension are copied with it, before its records: then they are not in m_shownError.
     bool m_mayHaveOldErrors;
     bool m_disabledButValid = false;
     bool m_awaitsRestoring = false;
-    /// Set while one runs.
+    /// The update in progress, or null.
     Update* m_update = nullptr;
     QvData::DelegateConnection m_dataObserver;
     QvData::DelegateConnection m_propertyObserver;

@@ -5,10 +5,11 @@
 
 namespace QvSim {
 
-/// The handle of a registration with an event manager. The registration lives as long as a copy of its handle.
+/// Keeps a callback registered with an event manager. The callback is removed when the last copy of this handle is
+/// destroyed.
 ///
-/// Any thread may drop the last copy, unless it holds a lock that the callback needs: no other thread is in the
-/// callback any more when that returns.
+/// Any thread may destroy the last copy, which waits until no other thread is in the callback. So the thread must not
+/// hold a lock that the callback needs.
 class EventListener
 {
 public:

@@ -47,7 +47,7 @@ private:
     class Handles;
     struct Registration;
 
-    /// The callbacks of one event, in the order of their registration; dead ones stay for a while.
+    /// The callbacks of one event, in the order of their registration. Removed ones stay until cleanUp().
     struct Registrations
     {
         void add(Registration registration);
@@ -60,7 +60,7 @@ private:
     void listenEvent(QvSimEvent const& event) override;
 
     std::map<EventId, Registrations> m_registrations;
-    /// One for all managers: handles may outlive theirs.
+    /// The same for all managers, because a handle may outlive its manager.
     QvPlatform::Mutex& m_mutex;
     EventListener m_ownListener;
 };

@@ -30,8 +30,8 @@ public:
     /// Where messages are published; null ends that.
     static void setEventManager(EventManager* manager);
 
-    /// Calls back for error and fatal messages, on the thread that logs, until the handler is removed. Whoever destroys
-    /// the connection waits until no other thread is in such a call.
+    /// Calls back for error and fatal messages, on the thread that logs, until the handler is removed. Destroying the
+    /// connection waits until no other thread is in such a call.
     static QvData::DelegateConnection registerListener(std::function<void(std::string const&)> callback);
 
     static void setLogFile(std::string const& prefix);
@@ -41,7 +41,7 @@ public:
     static void _dispatchError(int level, std::string const& message, std::int64_t time);
 
     static std::atomic<bool> sLogToConsole;
-    /// Off: only errors and fatal messages go to the other processes.
+    /// While false, only errors and fatal messages are sent to the other processes.
     static std::atomic<bool> sDispatchToNetwork;
 };
 

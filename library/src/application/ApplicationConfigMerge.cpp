@@ -27,7 +27,7 @@ void mergeChanges(
     changes.apply(to);
 }
 
-/// Hands over what the one extension changed of its defaults. Connections are no settings: see mergeConnections().
+/// Copies the settings in which `from` differs from its defaults. Not for connections: see mergeConnections().
 void mergeSettings(QvExtension const& from, QvExtension& to)
 {
     if (implementationAs<Connections>(&from)) {
@@ -41,8 +41,7 @@ void mergeSettings(QvExtension const& from, QvExtension& to)
     }
 }
 
-/// Adds the connections that only the first of two Connections extensions has to the other one. The content at their
-/// ends has come over already.
+/// Adds the connections of `from` that `to` lacks. To be called when the content at their ends has been merged.
 void mergeConnections(QvExtension const& from, QvExtension const& to)
 {
     auto* const source = implementationAs<Connections>(&from);
@@ -59,14 +58,15 @@ void mergeConnections(QvExtension const& from, QvExtension const& to)
     }
 }
 
-/// Those that take the settings of the other setup's child. Without any it comes over itself, as nodes and seats do.
+/// The extensions of this setup with the same type as `child`, to which merge() copies its settings. If there are none,
+/// as for every node and seat, merge() moves the child itself.
 HeldExtensions findCounterparts(QvExtension const& child, QvObject const& setup)
 {
     QvFactoryKey const& key = child.getCreationKey();
     if (key.uuid.isNull() || implementationAs<ApplicationConfig>(&child) || implementationAs<QvSeat>(&child)) {
         return {};
     }
-    // What the main setup connects is out of reach for the connections of its nodes.
+    // Connections extensions are searched at the top only: that of a node cannot connect the content of the main setup.
     bool const isSearchedBelow = !implementationAs<Connections>(&child);
     auto const found = setup.findExtensionsByKey(key, isSearchedBelow);
     return {found.begin(), found.end()};
@@ -87,7 +87,7 @@ void ApplicationConfigImplementation::merge(Handle other)
 
     QvObject& target = *getObjectProxy();
     HeldExtensions moved;
-    // Those here that took the settings of a child.
+    // The children of the other setup, each with the extension here that took over its settings.
     Counterparts counterparts;
     for (auto const& child : holdChildren(*source.getObject())) {
         HeldExtensions const found = findCounterparts(*child, target);

@@ -198,11 +198,11 @@ void ApplicationObject::onAddToApplication(QvApplication* application)
     {
         Qv::FlagGuard const internalPhase(m_internalPhase);
         createInternalModules(services);
-        // From here on these hold what is added from outside.
+        // createInternalModules() has filled these lists, but they are only for what is added later.
         m_modules.clear();
         m_extensions = {};
     }
-    getContentSerialization();
+    updateContentSerialization();
 
     QvWeakInterface<ApplicationObject> const self(getProxy());
     context.executeLater([self, context] {
@@ -257,7 +257,7 @@ void ApplicationObject::onRemoveFromApplication(QvApplication* application)
 
 bool ApplicationObject::onExtensionAdded(QvExtension* extension)
 {
-    // Listeners of the content may throw, which must not leave the application's own lists behind.
+    // Listeners of the content may throw, but the application's own lists have to be brought up to date.
     Qv::AllSteps steps;
     if (implementationAs<ISimulatorModule>(extension)) {
         addModule(extension);
@@ -356,7 +356,7 @@ void ApplicationObject::becomeMaster(bool master)
 {
     _enableNetwork(false);
     m_hasDynamicsEngine = master;
-    getContentSerialization();
+    updateContentSerialization();
     _enableNetwork(true);
 }
 
@@ -388,7 +388,8 @@ void ApplicationObject::addContent(QvExtension* extension, Qv::AllSteps& steps)
 void ApplicationObject::removeContent(QvExtension* extension, Qv::AllSteps& steps)
 {
     if (auto* const network = implementationAs<NetworkConfiguration>(extension)) {
-        // One that another configuration has followed leaves the network of that one alone.
+        // A newer configuration may have replaced this one. Then only this one's channel is disabled: the network goes
+        // on.
         if (network == m_networkConfiguration.get()) {
             _enableNetwork(false);
             m_networkConfiguration = {};

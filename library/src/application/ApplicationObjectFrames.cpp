@@ -58,7 +58,7 @@ bool ApplicationObject::isMaster() const
     return !isSlave();
 }
 
-std::shared_ptr<QvContentSerialization> ApplicationObject::getContentSerialization()
+std::shared_ptr<QvContentSerialization> ApplicationObject::updateContentSerialization()
 {
     bool const isNetworkUp = m_applicationModule && m_applicationModule->isNetworkInitialized();
     auto const mode = isSlave()                            ? QvContentSerialization::kSlave
@@ -135,7 +135,7 @@ void ApplicationObject::sendSlaveData()
     SlaveData* const buffer = channel ? channel->getSlaveDataBuffer() : nullptr;
     SlaveData& frame = buffer ? *buffer : *m_slaveData;
 
-    getContentSerialization()->saveContentState(frame);
+    updateContentSerialization()->saveContentState(frame);
     section.addValue("Data Size", frame.totalBytes());
     if (m_timeSync) {
         frame.mTimestamp = m_frameTimestamp;
@@ -178,7 +178,7 @@ void ApplicationObject::receiveSlaveData()
         setApplicationModeImmediately(static_cast<eApplicationMode>(frame.mApplicationMode));
     }
     setPauseImmediately(frame.mPaused);
-    getContentSerialization()->restoreContentState(frame);
+    updateContentSerialization()->restoreContentState(frame);
     notifySlaveDataListeners(frame);
 }
 

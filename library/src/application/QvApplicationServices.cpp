@@ -176,8 +176,9 @@ void QvApplication::setCommunicationModel(eCommunicationModel model)
         return;
     }
     m_rootObject->m_communicationModel = model;
-    // From now on a slave knows what its operator does, also before the first frame comes.
-    m_rootObject->getContentSerialization();
+    // Starts the replication for the new role now. If it started with the first frame, changes that a slave's operator
+    // makes before would be lost.
+    m_rootObject->updateContentSerialization();
 }
 
 eApplicationMode QvApplication::getApplicationMode() const
@@ -327,7 +328,8 @@ void QvApplication::_reset()
     }
     m_profilerModule->reset();
     m_context.getData()->m_extensionBroadcaster->clear();
-    // They have gone with the other extensions, but belong to the simulator and not to one of its setups.
+    // The control presets were removed with the other extensions, but belong to the simulator and not to one of its
+    // setups.
     m_rootObject->loadControlPresets();
 }
 

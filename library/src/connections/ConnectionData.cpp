@@ -36,7 +36,7 @@ enum eError : int
     kOtherHierarchy = 0x10005
 };
 
-/// Keeps an observer mute for as long as it lives.
+/// While this object lives, the observer is not called.
 class Mute
 {
 public:
@@ -55,7 +55,8 @@ private:
     DelegateConnection m_observer;
 };
 
-/// While it lives, the extension counts as stored with the versions, if the field holds any.
+/// While this object lives, the extension answers the versions in the field, if there are any, as those of its stored
+/// data.
 class StoredVersions
 {
 public:
@@ -85,7 +86,7 @@ private:
         m_extension->_setInterfaceVersions(versions.interfaces);
     }
 
-    /// Plug-ins are asked meanwhile.
+    /// Held, because plug-ins are called meanwhile.
     Qv::QvSmartPtr<QvExtension> const m_extension;
     QvSim::RecordedVersions m_former;
 };
@@ -102,7 +103,8 @@ Qv::QvID const& sinkVersionsID()
     return id;
 }
 
-/// Whether the scene's file holds nothing of the extension but the name of an object around it.
+/// True when an object around the extension is defined in another file: the file of the record then holds only a
+/// reference to that object.
 bool isInOtherFile(QvExtension const& extension)
 {
     for (QvSim::QvObject const* owner = extension.getOwner(); owner && owner->getOwner(); owner = owner->getOwner()) {
@@ -123,7 +125,7 @@ void setIfDifferent(Field& field, Value const& value)
 
 } // namespace
 
-/// A round in which the connection follows the record. A new connection moves a value at once, whose observers may
+/// An update of the connection after changes of the record. A new connection moves a value at once, whose observers may
 /// change or delete the record.
 class ConnectionData::Update : public QvData::NotificationScope
 {
@@ -148,8 +150,8 @@ private:
     ConnectionData& m_record;
 };
 
-/// Writes fields of a record, which does not follow meanwhile. Whoever hears of one may fail, which holds up none of
-/// the others, or delete the record, which ends the writing.
+/// Writes fields of a record, whose connection does not follow meanwhile. An observer that throws does not stop the
+/// other writes; one that deletes the record does.
 class ConnectionData::Writer : public QvData::NotificationScope
 {
 public:
@@ -197,7 +199,7 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
     , m_mayHaveOldErrors(m_trackedOwner && m_trackedOwner.get()->getErrorCount() > 0)
 {
     m_error->_setDeletable(true);
-    // An index has to hear of other extensions also while that of the record rests.
+    // An index needs to be told of new ends also while the extension of the record is inactive.
     _setAlwaysCallObservers(m_sourceExtension, true);
     _setAlwaysCallObservers(m_sinkExtension, true);
     m_sourceExtension.enableStrongReference(true);
@@ -281,7 +283,7 @@ FieldBase* ConnectionData::resolve(End& end)
 
 FieldBase* ConnectionData::getSource() const
 {
-    // To remember what was found changes nothing that others see.
+    // Only keeps the found field for the next call.
     auto& self = const_cast<ConnectionData&>(*this);
     return self.resolve(self.m_source);
 }
@@ -347,9 +349,8 @@ bool ConnectionData::setEnd(End& end, FieldBase* field, Writer& writer)
     return true;
 }
 
-/// The path is that of the extension's present version. An extension that comes from another file than the record
-/// may be saved there with a later version, which has another field of that name: the record says which versions it
-/// means.
+/// Stores the versions of the extension for which the path is valid. Needed if the extension comes from another file
+/// than the record: that file may be saved with a later version, in which another field has this name.
 void ConnectionData::storeVersions(End const& end)
 {
     QvExtension* const extension = end.extension.getValue();
@@ -368,7 +369,7 @@ void ConnectionData::storeVersions(End const& end)
     _addField(field);
 }
 
-/// Whoever heard of the field may have chosen another one meanwhile: that one is looked up.
+/// Keeps the field for the next resolve(), unless an observer has chosen another one meanwhile.
 void ConnectionData::remember(End& end, FieldBase* field)
 {
     bool const isNamed =
@@ -393,7 +394,7 @@ void ConnectionData::observeField(End& end)
     }
 }
 
-/// The field may have another name or another place.
+/// Called when the field has got another name or another place.
 void ConnectionData::onFieldPropertyChanged(End& end)
 {
     QvData::Reference<FieldBase> const field = end.field;
@@ -401,7 +402,7 @@ void ConnectionData::onFieldPropertyChanged(End& end)
         return;
     }
     QvExtension* const extension = field->getOwnerExtension();
-    // A field that went to another container of its extension has lost its connection, too.
+    // A field that was moved to another container of its extension has lost its connection, too.
     bool const mustFollow = end.extension.getValue() != extension || !valid();
     DelegateConnection const observer = end.fieldObserver;
     bool const lives = write([&](Writer& writer) {
@@ -412,7 +413,7 @@ void ConnectionData::onFieldPropertyChanged(End& end)
     });
     if (mustFollow && lives && !m_connection) {
         remember(end, field.get());
-        // A search may have turned to another field meanwhile. A new observer would miss what is being told now.
+        // Only if a search has replaced the observer meanwhile: a new one would miss the notification in progress.
         if (!observer.isRegistered()) {
             observeField(end);
         }
@@ -427,7 +428,7 @@ void ConnectionData::waitForField(End& end)
     }
 }
 
-/// The field is not gone yet: its path still leads to it.
+/// Searches again only when the end of the field is complete: until then its path still leads to it.
 void ConnectionData::onFieldDied(End& end)
 {
     if (QvExtension* const extension = end.extension.getValue()) {
@@ -466,7 +467,7 @@ void ConnectionData::destroyConnection()
     m_disabledButValid = false;
     m_source.field = static_cast<FieldBase*>(nullptr);
     m_sink.field = static_cast<FieldBase*>(nullptr);
-    // Whoever hears of its end may delete the record.
+    // Observers of the connection's end may delete the record.
     Qv::QvConnectionBase* const connection = m_connection.get();
     m_connection = nullptr;
     delete connection;
@@ -488,7 +489,8 @@ bool ConnectionData::_validateConnection()
     }
     FieldBase* const source = m_connection->getSource();
     FieldBase* const sink = m_connection->getSink();
-    // A field that moved with the container around it has kept its connection, which knows the old extensions.
+    // A field that was moved together with its container has kept its connection, which still has the old extensions as
+    // nodes.
     bool const hasItsEnds = source && sink && source == m_source.field.get() && sink == m_sink.field.get() &&
                             m_sourceExtension.getValue() == source->getOwnerExtension() &&
                             m_sinkExtension.getValue() == sink->getOwnerExtension() &&
@@ -498,7 +500,7 @@ bool ConnectionData::_validateConnection()
     if (hasItsEnds && _extensionsValid() && m_feedback.getValue() == m_connection->isFeedback()) {
         return true;
     }
-    // Ends that are still the right ones need not be looked for again.
+    // Keeps ends that are still right, which saves a search.
     QvData::Reference<FieldBase> const knownSource(hasItsEnds ? source : nullptr);
     QvData::Reference<FieldBase> const knownSink(hasItsEnds ? sink : nullptr);
     QvData::NotificationScope const scope(this);
@@ -550,7 +552,7 @@ bool ConnectionData::initializeFrom(FieldBase const& source)
 {
     QvData::NotificationScope const scope(this, &source);
     bool const isInitialized = Container::initializeFrom(source);
-    // New ends have lost the versions of the former ones.
+    // Writing the new ends has removed the stored versions: they are copied again.
     for (End const* const end : {&m_source, &m_sink}) {
         if (scope.goesOn() && source[end->versions].isValid()) {
             removeField(end->versions);
@@ -611,7 +613,8 @@ void ConnectionData::connectEnds(FieldBase* source, FieldBase* sink, Update& upd
         }
         delete m_connection.get();
         m_connection = created.release();
-        // An end may have left the object meanwhile, which is reported to connected records only.
+        // An end may have left the object meanwhile. ConnectionHierarchyValidator reports that only to connected
+        // records.
         update.isOutdated |= !_extensionsValid();
     }
     _removeError();
@@ -692,7 +695,7 @@ namespace {
 
 using Ends = std::pair<FieldBase*, FieldBase*>;
 
-/// Puts the fields that plug-in code finds in the places of the known ones, which stay when the code fails.
+/// Replaces the ends for which plug-in code finds other fields. They stay as they are when the code throws.
 template <class Find>
 void replaceEnds(Ends& ends, QvExtension const& asked, Find const& find)
 {
@@ -707,8 +710,8 @@ void replaceEnds(Ends& ends, QvExtension const& asked, Find const& find)
     QvSim::callPlugin(kFault, replace, asked);
 }
 
-/// The fields at the paths that an object file names, or those that have replaced them in newer versions. Where one is
-/// missing the plug-ins are asked again with each load: they may have failed before.
+/// The fields at the paths that an object file names, or those that have replaced them in newer versions. When one is
+/// missing, the plug-ins are asked with each load, because they may have failed before.
 Ends findLoadedEnds(QvExtension& source, std::string const& sourcePath, QvExtension& sink, std::string const& sinkPath)
 {
     Ends ends(source.findFieldFromPath(sourcePath), sink.findFieldFromPath(sinkPath));
@@ -752,7 +755,7 @@ bool ConnectionData::restoreConnection()
         fields = findLoadedEnds(*sourceExtension, sourcePath, *sinkExtension, sinkPath);
     }
     auto const isFound = [](FieldBase const* field) {
-        // Without its plug-in nobody knows what an older path means now: it stays, and so do its versions.
+        // Without the plug-in it is not known what an older path means now: the path and its versions stay.
         QvExtension const* const extension = field && field->isValid() ? field->getOwnerExtension() : nullptr;
         return extension && extension->hasImplementation();
     };
@@ -837,10 +840,10 @@ void ConnectionData::_removeError()
     steps.finish();
 }
 
-/// For destructors.
+/// To be called by destructors.
 void ConnectionData::_endError() noexcept
 {
-    // Whoever hears of it may look for the records that are left.
+    // Out of the index first, because observers of the error may search for the remaining records.
     leaveIndex();
     try {
         _removeErrorFromOwner();
@@ -856,7 +859,7 @@ void ConnectionData::_removeErrorFromOwner(std::string const& successor)
     if (!owner || (successor.empty() && owner->getErrorCount() == 0)) {
         return;
     }
-    // Whoever hears of an error may delete its record, or all that the owner is part of.
+    // Observers of an error may delete the record, or the owner with everything around it.
     auto const hold = Qv::holdIfOwned(owner);
     QvData::NotificationScope const scope(this);
     Qv::AllSteps steps;

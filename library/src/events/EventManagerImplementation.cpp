@@ -18,7 +18,8 @@
 
 namespace QvSim {
 
-/// What a registration calls. Its handles together, and each call, count as a user; the last user deletes it.
+/// The callback of a registration. Its handles together count as one user, and so does each call; the last user deletes
+/// it.
 class EventManagerImplementation::EventCallback
 {
 public:
@@ -64,14 +65,14 @@ public:
 
     std::string const& getName() const { return QvSimEventID::getName(m_id.getValue()); }
 
-    /// For the last handle: returns when no other thread is in a call. To tell that a call is over would cost every event
-    /// something, so that the thread that waits looks each millisecond.
+    /// Called when the last handle is destroyed: returns when no other thread is in a call. The waiting thread looks
+    /// each millisecond, because a signal at the end of each call would slow down every event.
     void waitForOthers() const
     {
         std::unique_lock lock(mutex());
         Wait const wait{*this, Call::innermost};
-        // From inside a call a thread may end what another one is calling, which does the same to it: the second of
-        // them goes on, so that neither waits for ever.
+        // Two threads may each be in a call, and each end the registration that the other one is calling. The second of
+        // them does not wait, or both would wait for ever.
         if (isHeldUpBy(*this, wait.calls)) {
             return;
         }
@@ -85,7 +86,7 @@ public:
     }
 
 private:
-    /// Stands on the stack of the thread that makes the call.
+    /// A call in progress, on the stack of its thread.
     struct Call
     {
         explicit Call(EventCallback const& called)
@@ -125,7 +126,8 @@ private:
         return count;
     }
 
-    /// Whether a thread that is in a call to the callback waits, be it by way of others, for one of these calls.
+    /// True when a thread that is in a call to the callback waits for one of `calls`, directly or by way of other
+    /// waiting threads.
     static bool isHeldUpBy(EventCallback const& callback, Call const* calls)
     {
         return std::any_of(waits().begin(), waits().end(), [&](Wait const* wait) {
@@ -142,7 +144,7 @@ private:
 constinit thread_local EventManagerImplementation::EventCallback::Call const*
     EventManagerImplementation::EventCallback::Call::innermost = nullptr;
 
-/// What the handles of one registration share. With the last of them it ends.
+/// Shared by the handles of one registration, which ends with the last of them.
 class EventManagerImplementation::Handles : public Qv::QvRefCount
 {
 public:
@@ -157,19 +159,21 @@ private:
     EventCallback::User m_callback;
 };
 
-/// Observes the handles as a weak pointer does, but costs no memory and can be copied while they go.
+/// Observes the handles as a weak pointer does, but takes no memory and can be copied while they are destroyed.
 struct EventManagerImplementation::Registration
 {
     bool isLive() const { return !handles->isDeleted(); }
 
-    /// Null once the last handle has gone. The caller holds the mutex, for which the end of the handles waits.
+    /// Null when the last handle has been destroyed. To be called under the mutex, for which waitForOthers() has to
+    /// wait.
     EventCallback::User use() const { return isLive() ? callback->use() : nullptr; }
 
     std::shared_ptr<Qv::QvRefCount::RefCountData> handles;
     EventCallback* callback;
 };
 
-/// Drops the dead ones now and then, so that each costs the same however many there are.
+/// Removes ended registrations only when their number may have doubled, so that an addition takes the same time however
+/// many there are.
 void EventManagerImplementation::Registrations::add(Registration registration)
 {
     if (entries.size() >= nextCleanUp) {
@@ -186,7 +190,7 @@ void EventManagerImplementation::Registrations::cleanUp()
 
 namespace {
 
-/// The callbacks read the event's own bytes, which go back to it for the listeners behind this one.
+/// Moves the bytes of the event into the data for the callbacks, without a copy, and back for the next listeners.
 struct LentPayload
 {
     explicit LentPayload(std::vector<std::uint8_t>& owner)
@@ -240,7 +244,7 @@ EventListener EventManagerImplementation::registerListener(EventId id, Callback 
 
 void EventManagerImplementation::listenEvent(QvSimEvent const& event)
 {
-    // Most events have one callback: it is held at once, and only those behind it are copied.
+    // Most events have one callback. It is held at once, so that no list has to be copied.
     EventCallback::User first;
     boost::container::small_vector<Registration, 8> others;
     {

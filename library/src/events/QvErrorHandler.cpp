@@ -52,11 +52,11 @@ using ErrorListeners = std::vector<Qv::QvSmartPtr<ErrorListener>>;
 
 constexpr std::size_t kBufferSize = 4096;
 constexpr std::uint32_t kMillisecondsBeforeExit = 3000;
-/// What is logged while a message is published or reported is published and reported itself, but what that causes is
-/// only written: a listener that logs would never end otherwise.
+/// How deep published messages may be nested. A message that is logged deeper is only written: a listener that logs
+/// would otherwise cause messages without end.
 constexpr int kDeepestPublished = 2;
 
-/// Outlives all applications: a listener may go while one of them ends on another thread.
+/// Never destroyed, because a listener may be removed while an application ends on another thread.
 struct State
 {
     QvPlatform::Mutex mutex;
@@ -128,7 +128,7 @@ bool isRegistered(Qv::QvSmartPtr<ErrorListener> const& listener)
 void callErrorListeners(std::string const& message)
 {
     State& self = state();
-    ErrorListeners listeners; // They go behind the lock: what they hold may need locks of its own.
+    ErrorListeners listeners; // Destroyed after the unlock: a callback may hold objects that lock.
     std::unique_lock lock(self.mutex);
     listeners = self.listeners;
     for (auto const& listener : listeners) {
@@ -138,7 +138,7 @@ void callErrorListeners(std::string const& message)
     }
 }
 
-/// No other thread is in a call to the listener any more when this returns. The caller holds a reference.
+/// Returns when no other thread is in a call to the listener. The caller has to hold a reference to it.
 void removeErrorListener(ErrorListener* listener)
 {
     State& self = state();
@@ -147,8 +147,8 @@ void removeErrorListener(ErrorListener* listener)
     self.calls.waitForOthers(lock, listener);
 }
 
-/// Code that only warns relies on a log call that does not throw, and an error throws its own message. What failed has
-/// been logged, unless it is no runtime error of the log.
+/// Must not throw: callers of LogWarn() do not expect it, and LogError() throws its own message later. A QvRuntimeError
+/// is in the log already; any other exception is written there now.
 void publish(Qv::eLogLevel level, std::string const& message, std::time_t time)
 {
     try {
@@ -159,12 +159,12 @@ void publish(Qv::eLogLevel level, std::string const& message, std::time_t time)
     }
 }
 
-/// The other threads run on until the end: no destructor may take away what they use.
+/// Ends the process without destructors, because other threads still run and use the objects.
 [[noreturn]] void endProcess()
 {
     try {
         QvEventDispatcher::_dispatchLastRemoteEvents();
-    } catch (std::exception const&) { // Nothing keeps the process alive any more.
+    } catch (std::exception const&) { // The process ends all the same.
     }
     Qv::QvThreadSleep(kMillisecondsBeforeExit);
     std::fflush(stdout);

@@ -520,7 +520,7 @@ std::vector<ControlPresetModule::Device> ControlPresetModule::getAvailableDevice
 
 void ControlPresetModule::_onActivateDeviceCalibration(Device const& device)
 {
-    if (auto const serialization = getApplication()->getApplicationObject()->getContentSerialization()) {
+    if (auto const serialization = getApplication()->getApplicationObject()->updateContentSerialization()) {
         serialization->enableDeviceTransfer(device);
     }
     _addManagedExtension(device.getExtension());
@@ -529,7 +529,7 @@ void ControlPresetModule::_onActivateDeviceCalibration(Device const& device)
 void ControlPresetModule::_onDeactivateDeviceCalibration(Device const& device)
 {
     _removeManagedExtension(device.getExtension());
-    if (auto const serialization = getApplication()->getApplicationObject()->getContentSerialization()) {
+    if (auto const serialization = getApplication()->getApplicationObject()->updateContentSerialization()) {
         serialization->disableDeviceTransfer(device);
     }
 }
