@@ -23,9 +23,9 @@ struct ReferenceIndex;
 
 /// Names a set of extensions and says what happens to each of them while it is active.
 ///
-/// It is made in editing mode: whoever adds an extension, activates the configuration and edits the extension has
-/// recorded the changes. The field "Activate" asks for activation and deactivation, which the application carries out
-/// in its next frame; "Activated" tells the result, and the errors of the extension what stands against it.
+/// Users make it in editing mode: they add an extension, activate the configuration and edit the extension, which
+/// records the changes. The field "Activate" asks for activation and deactivation, which the application carries out in
+/// its next frame; "Activated" tells the result, and errors of the extension tell what prevents it.
 ///
 /// Belongs to the simulation thread.
 class Configuration : public QvSim::IExtension, public QvSim::IExtensionState
@@ -33,7 +33,7 @@ class Configuration : public QvSim::IExtension, public QvSim::IExtensionState
 public:
     struct ReferencedExtension
     {
-        /// Strong: it finds the extension also while the content leaves it out.
+        /// A strong reference, which finds the extension also while it is not in the content.
         QvSim::QvContentReference extension;
         eConfigurationAction action = eConfigurationAction::kModify;
     };
@@ -48,22 +48,22 @@ public:
     void onLoading(QvData::Container& data, int version) override;
     void onStateRestore(std::istream& stream) override;
     void onSynchronized(QvSim::IExtension const& definition) override;
-    /// Before all content but the one that loads the others.
+    /// Configurations are restored before all content but the file manager, which loads other content.
     int getRestoreStatePriority() const override;
 
     // Changes are refused outside editing mode and where they conflict with other configurations: then the answer says
     // why, and nothing has changed. "can" asks without changing anything; the errors may be null.
 
-    /// Each extension once. Other configurations can only be modified: that switches them.
+    /// An extension can be added once. Other configurations can only be modified, which switches them.
     ConfigurationErrors addReference(Extension const& extension, eConfigurationAction action);
     bool canAddReference(Extension const& extension, eConfigurationAction action, ConfigurationErrors* errors) const;
     /// Works in every mode. The answer holds what was recorded, for restoreReference().
     Qv::QvSmartPtr<Qv::QvRefCount> removeReference(Extension const& extension);
-    /// Brings back once what was removed from this configuration.
+    /// Restores a reference that was removed from this configuration, once.
     ConfigurationErrors restoreReference(Qv::QvSmartPtr<Qv::QvRefCount> const& handle);
     ConfigurationErrors changeAction(Extension const& extension, eConfigurationAction action);
     bool canChangeAction(Extension const& extension, eConfigurationAction action, ConfigurationErrors* errors) const;
-    /// True also for one that is active.
+    /// True also for an active configuration.
     bool canActivate(ConfigurationErrors* errors) const;
 
     /// In the order of addition. The array stays valid until the references change.
@@ -88,15 +88,15 @@ public:
     /// Null when the extension is not referred to.
     ConfigurationContainer* _findExtension(QvSim::QvExtension const* extension) const;
     ConfigurationErrors _canAdd(QvSim::QvExtension* extension, eConfigurationAction action) const;
-    /// Also tells whether the action would change; that may be null.
+    /// `changed`, unless null, tells whether the extension has another action now.
     ConfigurationErrors _canChangeAction(
         QvSim::QvExtension* extension, eConfigurationAction action, bool* changed) const;
-    /// Hands the container over to the caller, with its position. Null and the end when there is none.
+    /// Gives the reference to the caller, who owns it, with its position. Null and the end when there is none.
     std::pair<ConfigurationContainer*, std::size_t> _remove(QvSim::QvExtension const* extension);
-    /// Takes the container over, unless it is refused.
+    /// Takes ownership of the reference, unless there are errors.
     ConfigurationErrors _restore(std::pair<ConfigurationContainer*, std::size_t> const& removed);
     void _updateExtensionErrors();
-    /// It refers to the other one, or a configuration to which it refers does so.
+    /// True when this configuration refers to the other one, directly or by way of others.
     bool _lists(Configuration const& other) const;
 
 private:
@@ -104,7 +104,7 @@ private:
     friend class ConfigurationsState;
     friend class ConfigurationsPause;
 
-    bool isActive() const { return m_isApplied || m_activated.getValue(); }
+    bool isActive() const { return m_isSwitchedOn || m_activated.getValue(); }
 
     void _onConfigurationContainerAdded(ConfigurationContainer& container);
     void _onConfigurationContainerRemoved(ConfigurationContainer& container);
@@ -118,13 +118,14 @@ private:
     std::shared_ptr<ReferenceIndex> m_index;
     /// Null outside the content of an application.
     Qv::QvSmartPtr<ConfigurationsState> m_state;
-    /// Of the last activation.
+    /// The errors of the last activation.
     ConfigurationErrors m_errors;
     mutable Qv::QvArray<ReferencedExtension> m_referencedExtensions;
     mutable bool m_referencesChanged = true;
     QvData::DelegateConnection m_referencesObserver;
-    /// From the start of an activation to that of the deactivation.
-    bool m_isApplied = false;
+    /// True from the start of the activation until the start of the deactivation. m_activated changes only after all
+    /// references have been activated.
+    bool m_isSwitchedOn = false;
 };
 
 } // namespace QvContent

@@ -19,10 +19,10 @@ namespace QvContent {
 
 struct ReferenceIndex;
 
-/// The record that a configuration keeps of one extension: what happens to it, and the recorded changes of its inputs
+/// A configuration's reference to one extension: what happens to the extension, and the recorded changes of its inputs
 /// and parameters, both ways. Of another configuration only the inputs are recorded.
 ///
-/// While it is active in a definition it watches the extension and records what the user changes. Belongs to the
+/// An active reference in a definition observes the extension and records what the user changes. Belongs to the
 /// simulation thread.
 class ConfigurationContainer : public QvData::Container
 {
@@ -38,26 +38,30 @@ public:
 
     /// Applies the recorded changes.
     void onActivate();
-    /// Takes them back.
+    /// Takes the recorded changes back.
     void onDeactivate();
     /// Records how the extension differs from what it was before, if the user has changed it since the last time.
     void onUpdate();
     void unapply(QvData::Container& inputs, QvData::Container& parameters);
     /// Whether changes of the extension are recorded.
     void enableAutoUpdate(bool enable);
-    /// For a configuration that the recorded changes have switched: taking them back switches it the other way.
+    /// If the recorded changes have switched another configuration, makes sure that taking them back switches it the
+    /// other way.
     void normalizeSubConfigInfo();
 
     bool isActive() const { return m_isActive; }
 
-    /// The extension that is there now has the changes. One that has come back since does not count.
+    /// True when the present extension has the changes. False when another one with the same id has replaced it since
+    /// the activation.
     bool isApplied() const;
-    /// The fields have come from elsewhere, and those of the extension come along: with the changes when it was active.
+    /// To be called when the fields have been loaded, received or restored. With `isActive` the extension has come with
+    /// the changes.
     void _resume(bool isActive);
-    /// Once the extension has its fields: finds out what these were before the changes that it came with.
+    /// To be called when the extension has all its fields. Finds out the values without the changes with which the
+    /// extension has come.
     void _findInitialValues();
 
-    /// Some of the recorded changes had no field when they were applied last, as after an update of a plug-in.
+    /// True when the extension had no field for some of the recorded changes, as after an update of its plug-in.
     bool lacksFields() const { return m_lacksFields; }
 
     /// Null for damaged data.
@@ -88,8 +92,8 @@ private:
 
     QvData::Field<QvSim::QvExtension*> m_extension;
     QvData::Field<eConfigurationAction> m_action;
-    /// What the extension had before the changes. Shared with the call that applies these: an observer may destroy this
-    /// container meanwhile.
+    /// The values of the extension before the changes. Shared with the call that applies the changes, because an
+    /// observer may destroy this container meanwhile.
     std::shared_ptr<Values const> m_initialValues;
     QvData::DelegateConnection m_autoUpdateObserver;
     bool m_updatePending = false;
@@ -97,7 +101,7 @@ private:
     bool m_lacksFields = false;
     /// The changes are being applied or taken back.
     bool m_isChanging = false;
-    /// An extension that has come back is another one: it does not have the changes.
+    /// The extension that has the changes. Another one that has replaced it does not have them.
     Qv::QvWeakPtr<QvSim::QvExtension> m_changedExtension;
     mutable std::shared_ptr<ReferenceIndex> m_index;
     /// What the index has of this reference.

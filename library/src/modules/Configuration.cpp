@@ -122,7 +122,7 @@ ConfigurationErrors Configuration::addReference(Extension const& extension, eCon
         logFirst("Configuration::add: %s\n", errors);
         return errors;
     }
-    // Observers that fail do not leave half a reference.
+    // All steps run even when an observer throws, so that no incomplete reference is left.
     Qv::AllSteps steps;
     std::size_t const index = m_extensionConfigurations.size();
     steps.run([&] { m_extensionConfigurations.resize(index + 1); });
@@ -156,7 +156,7 @@ std::pair<ConfigurationContainer*, std::size_t> Configuration::_remove(QvExtensi
         std::distance(references.begin(), std::find(references.begin(), references.end(), _findExtension(extension))));
     ConfigurationContainer* const removed = m_extensionConfigurations.take(index);
     if (removed) {
-        // The caller gets what was recorded, whoever fails.
+        // The caller has to get the removed reference even when an observer throws.
         try {
             _onConfigurationContainerRemoved(*removed);
         } catch (...) {
@@ -205,7 +205,8 @@ ConfigurationErrors Configuration::restoreReference(Qv::QvSmartPtr<Qv::QvRefCoun
         QvData::Reference<ConfigurationContainer> const restored(container);
         Qv::AllSteps steps;
         steps.run([&] { errors = _restore({container, removed->m_index}); });
-        // Whoever heard of its return may have destroyed it already.
+        // The handle must not delete a reference that belongs to the configuration again, or that an observer has
+        // destroyed.
         if (!restored || restored->getParent()) {
             removed->m_container.release();
         }
@@ -242,7 +243,7 @@ ConfigurationErrors Configuration::changeAction(Extension const& extension, eCon
     }
     logFirst("Configuration::changeAction: %s\n", errors);
     if (errors.empty() && isOther) {
-        // It stays in its place, but an active one is taken back and applied again.
+        // The reference keeps its place. If it is active, its changes are taken back and applied again.
         QvData::Reference<ConfigurationContainer> const reference(_findExtension(extension.getExtension()));
         Qv::AllSteps steps;
         steps.run([&] { _onConfigurationContainerRemoved(*reference); });
@@ -308,7 +309,8 @@ void Configuration::_onConfigurationContainerRemoved(ConfigurationContainer& con
     steps.finish();
 }
 
-/// Hears of all that changes below the references, also of what they record.
+/// Called for every change below the references, also when one records changes of its extension, which do not count
+/// here.
 void Configuration::onReferencesChanged(QvData::FieldBase const& field)
 {
     QvData::Container const* const parent = field.getParent();
@@ -425,8 +427,8 @@ void Configuration::onSynchronized(QvSim::IExtension const& definition)
     m_errors.clear();
     _updateExtensionErrors();
 
-    // The extensions that came along have the values of the originals, with the changes when these were active. One
-    // that both refer to belongs to the original.
+    // Extensions that were copied together with this configuration have the changes of an active original: these are
+    // taken back. An extension to which both refer belongs to the original, and keeps them.
     bool const wasOriginalActive = original->m_activated.getValue();
     auto const hasCopiedChanges = [&](std::size_t index, QvExtension const* extension) {
         auto const& originals = original->m_extensionConfigurations.items();
@@ -450,7 +452,7 @@ void Configuration::onSynchronized(QvSim::IExtension const& definition)
                 [&] { reference->unapply(*extension->getInputContainer(), *extension->getParameterContainer()); });
         }
     }
-    m_isApplied = false;
+    m_isSwitchedOn = false;
     steps.run([&] { m_activated = false; });
     if (m_state) {
         m_state->onReferencesChanged(this);

@@ -50,7 +50,7 @@ void record(
     }
 }
 
-/// For replaying it: whoever hears of a change may destroy the container that holds the record.
+/// A copy to be applied, because an observer of a change may destroy the container that holds the record.
 std::unique_ptr<ContainerDiff> copyRecord(QvData::Container const& container, Qv::QvID const& id)
 {
     auto copy = std::make_unique<ContainerDiff>(id, nullptr);
@@ -165,10 +165,10 @@ ContainerDiff const* ConfigurationContainer::_getAppliedInputs() const
     return findRecord(*this, kApplyInputs);
 }
 
-// Applying the changes and taking them back. The observers of the extension hear of each change. They may ask for the
-// opposite, which has to wait until all is changed, and destroy this container.
+// Applying the changes and taking them back. The observers of the extension are told of each change. They may ask for
+// the opposite, which waits until all is changed, or destroy this container.
 
-/// Null for an extension that is only taken out of the simulation.
+/// Null for an extension that is only removed from the simulation.
 std::shared_ptr<ConfigurationContainer::Values> ConfigurationContainer::copyValues() const
 {
     QvExtension const* const extension = m_extension.getValue();
@@ -189,7 +189,7 @@ void ConfigurationContainer::onActivate()
     if (!extension) {
         return;
     }
-    // An extension that has come back as another one may have the changes already.
+    // Not copied while active: the extension may be a new one that has come with the changes.
     if (!m_isActive && !m_isChanging) {
         m_initialValues = copyValues();
     }
@@ -275,6 +275,7 @@ void ConfigurationContainer::onDeactivate()
     steps.run([&] { unapply(*extension->getInputContainer(), *extension->getParameterContainer()); });
     if (self) {
         m_isChanging = false;
+        // True if an observer has called onActivate() while the changes were taken back, which only sets the flag.
         if (std::exchange(m_isActive, false)) {
             steps.run([&] { onActivate(); });
         }
@@ -351,13 +352,13 @@ void ConfigurationContainer::enableAutoUpdate(bool enable)
     m_autoUpdateObserver.destroy();
     bool const isConfiguration = implementationAs<Configuration>(extension) != nullptr;
     if (isConfiguration && !getOwnerExtension()->getApplicationContext().getSimulatorMonitor()->isMaster()) {
-        return; // The master switches it, together with this one: that is no edit.
+        return; // The master switches that configuration together with this one, which is no edit.
     }
     m_autoUpdateObserver = extension->addObserver(
         [this, isConfiguration](QvData::FieldBase const& field) { _observedExtensionChanged(field, isConfiguration); });
 }
 
-/// Instances take what is recorded from their definition.
+/// Only definitions record changes: instances take them over.
 bool ConfigurationContainer::_isConfigurationInDefinition() const
 {
     QvExtension const* const owner = getOwnerExtension();
@@ -374,7 +375,8 @@ void ConfigurationContainer::_observedExtensionChanged(QvData::FieldBase const& 
     auto const role = field.getFieldType();
     bool const isRecorded =
         role == QvData::Types::kInput || (role == QvData::Types::kParameter && !referencedIsConfiguration);
-    // Two that recorded how the other is switched would go on switching each other.
+    // Two configurations that list each other and record how the other one is switched would switch each other without
+    // end.
     auto const* const referenced = implementationAs<Configuration>(m_extension.getValue());
     if (!isRecorded || (referenced && referenced->_lists(*configuration))) {
         return;

@@ -18,8 +18,8 @@ using QvSim::QvExtension;
 
 namespace {
 
-/// The same order in all processes: of two that conflict each activates the same one. What others switch on comes after
-/// these: the master hears of it when they are active, the slaves hear of all at once.
+/// Sorts the requests alike in all processes, so that of two conflicting configurations all activate the same one. A
+/// configuration comes after those that switch it, as it does on the master: slaves get all requests at once.
 std::vector<QvSim::QvSmartInterface<Configuration>> inCommonOrder(ConfigurationsState::Configurations const& requests)
 {
     std::vector<QvSim::QvSmartInterface<Configuration>> ordered(requests.begin(), requests.end());
@@ -36,7 +36,7 @@ std::vector<QvSim::QvSmartInterface<Configuration>> inCommonOrder(Configurations
         auto const next = std::stable_partition(first, ordered.end(),
             [&](auto const& configuration) { return !switched.contains(configuration.getExtension()); });
         if (next == first) {
-            break; // They switch each other.
+            break; // The rest switch each other in a circle.
         }
         first = next;
     }
@@ -65,7 +65,7 @@ void ConfigurationsState::onAddConfiguration(Configuration* configuration)
     configuration->m_state = this;
     mConfigurations.emplace(configuration);
     configuration->_enableObservers(mEditing);
-    if (!configuration->m_isApplied) {
+    if (!configuration->m_isSwitchedOn) {
         resume(*configuration);
     }
     Qv::AllSteps steps;
@@ -85,12 +85,13 @@ void ConfigurationsState::onRestored(Configuration* configuration)
     steps.finish();
 }
 
-/// Data that come from elsewhere may say that it is active: then the extensions come with the changes.
+/// Fields that were loaded, received or restored may say that the configuration is active. Then its extensions have the
+/// changes already.
 void ConfigurationsState::resume(Configuration& configuration)
 {
-    configuration.m_isApplied = configuration.m_activated.getValue();
+    configuration.m_isSwitchedOn = configuration.m_activated.getValue();
     for (ConfigurationContainer* const reference : configuration.m_extensionConfigurations.items()) {
-        reference->_resume(configuration.m_isApplied);
+        reference->_resume(configuration.m_isSwitchedOn);
     }
 }
 
@@ -163,7 +164,7 @@ void ConfigurationsState::processRequests(bool force)
 {
     Qv::DepthGuard const applying(mApplyingCount);
     if (mProcessing) {
-        return; // the pass that is under way finds the new requests
+        return; // The call in progress finds the new requests.
     }
     Qv::FlagGuard const processing(mProcessing);
     Qv::AllSteps steps;
@@ -182,7 +183,8 @@ void ConfigurationsState::processRequests(bool force)
             _deactivateSubConfigs(*configuration, steps);
         }
     }
-    // In the end each has been switched on and off.
+    // Mostly each configuration goes off and on at most once. The limit ends the loop for configurations that switch
+    // each other in a circle.
     for (std::size_t turns = 2 * mConfigurations.size() + 2; mHasRequests && turns > 0; --turns) {
         processTurn(steps);
     }
@@ -198,7 +200,7 @@ void ConfigurationsState::follow(std::map<QvSim::QvSmartInterface<Configuration>
 {
     Qv::DepthGuard const applying(mApplyingCount);
     Qv::AllSteps steps;
-    for (bool const on : {false, true}) { // Those that go make room.
+    for (bool const on : {false, true}) { // Switches off first: an active configuration could prevent an activation.
         Configurations switched;
         for (auto const& [configuration, isOn] : wanted) {
             if (isOn == on) {
@@ -226,7 +228,8 @@ void ConfigurationsState::refuseRequests()
     }
 }
 
-/// What is heard of one configuration may be the end of another, or change what that wants.
+/// Checks each request again before it is carried out, because observers of one configuration may remove or switch
+/// another.
 void ConfigurationsState::processTurn(Qv::AllSteps& steps)
 {
     mHasRequests = false;
@@ -236,7 +239,7 @@ void ConfigurationsState::processTurn(Qv::AllSteps& steps)
         }
     }
     if (!mDeactivationRequests.empty()) {
-        return; // Those that were switched off with them make room, too.
+        return; // These deactivations come first, in the next turn: active configurations could prevent an activation.
     }
     for (auto const& configuration : inCommonOrder(std::exchange(mActivationRequests, {}))) {
         auto const isStillWanted = [&] {
@@ -259,9 +262,9 @@ ConfigurationErrors ConfigurationsState::activate(Configuration* configuration)
     configuration->m_errors = canActivate(configuration);
     Qv::AllSteps steps;
     if (configuration->m_errors.empty() && !configuration->isActive()) {
-        configuration->m_isApplied = true;
+        configuration->m_isSwitchedOn = true;
         activateReferences(*configuration, steps);
-        // It may have left the content.
+        // An observer may have removed the configuration.
         if (configuration->isActive()) {
             steps.run([&] { configuration->m_activated = true; });
         }
@@ -276,7 +279,7 @@ void ConfigurationsState::deactivate(Configuration* configuration)
     QvSim::QvSmartInterface<Configuration> const held(configuration);
     Qv::AllSteps steps;
     if (configuration->isActive()) {
-        configuration->m_isApplied = false;
+        configuration->m_isSwitchedOn = false;
         steps.run([&] { configuration->m_activated = false; });
         forEachReference(
             *configuration, steps, [&](Reference const& reference) { deactivateReference(*configuration, reference); });
@@ -323,7 +326,8 @@ void ConfigurationsState::forEachReference(
     }
 }
 
-/// Leaves out what has come into conflict with others since the configuration was allowed to do all of this.
+/// Leaves out references that conflict with other configurations by now: observers may have changed these since
+/// canActivate().
 void ConfigurationsState::activateReferences(Configuration& configuration, Qv::AllSteps& steps)
 {
     forEachReference(configuration, steps, [&](Reference const& reference) {
@@ -356,7 +360,7 @@ void ConfigurationsState::activateReference(Configuration& configuration, Refere
         steps.run([&] { reference->onActivate(); });
     }
     if (!mEditing && reference) {
-        // What the simulation changes is not to be recorded.
+        // Outside editing mode the simulation changes the extension, which must not be recorded.
         reference->enableAutoUpdate(false);
     }
     if (isStillActive()) {
@@ -396,7 +400,7 @@ void ConfigurationsState::onHandleConfigurationExtensionChanged(
         configuration, extension, added ? useOf(*configuration, *extension, action, activated) : Use::kNone);
 }
 
-/// Of a configuration that the reference has switched.
+/// Notes which configuration has switched on another one, or forgets it when that one is switched off.
 void ConfigurationsState::updateParent(ConfigurationContainer const& reference, Configuration& parent)
 {
     auto const* const switched = implementationAs<Configuration>(reference.getExtensionField().getValue());
@@ -420,13 +424,14 @@ void ConfigurationsState::onReferencesChanged(Configuration* configuration)
     m_changedConfigurations.emplace(configuration);
 }
 
-/// Extensions may come after the configuration that lists them, leave for good or come back as others.
+/// Extensions may be added after the configuration that lists them, be removed, or be replaced by others with the same
+/// ids.
 void ConfigurationsState::updateReferences(Configuration& configuration)
 {
     if (!isInContent(configuration)) {
         return;
     }
-    if (!configuration.m_isApplied && configuration.m_activated.getValue()) {
+    if (!configuration.m_isSwitchedOn && configuration.m_activated.getValue()) {
         resume(configuration);
     }
     Qv::AllSteps steps;
@@ -461,7 +466,7 @@ ConfigurationsState::Use ConfigurationsState::useOf(eConfigurationAction action,
     return Use::kNone;
 }
 
-/// Stored content may say what cannot be: that is left out.
+/// A stored reference may have an action that is not permitted. It has no effect.
 ConfigurationsState::Use ConfigurationsState::useOf(
     Configuration const& configuration, QvExtension const& extension, eConfigurationAction action, bool active)
 {
