@@ -71,7 +71,7 @@ void ConfigurationsState::onAddConfiguration(Configuration* configuration)
     Qv::AllSteps steps;
     enter(*configuration, steps);
     if (configuration->m_activate.getValue()) {
-        steps.run([&] { processRequests(true); });
+        steps.run([&] { processNow(); });
     }
     steps.finish();
 }
@@ -160,7 +160,7 @@ void ConfigurationsState::clearRequests(Configuration* configuration)
     mDeactivationRequests.erase(held);
 }
 
-void ConfigurationsState::processRequests(bool force)
+void ConfigurationsState::processFrame()
 {
     Qv::DepthGuard const applying(mApplyingCount);
     if (mProcessing) {
@@ -168,21 +168,44 @@ void ConfigurationsState::processRequests(bool force)
     }
     Qv::FlagGuard const processing(mProcessing);
     Qv::AllSteps steps;
-    if (!force) {
-        steps.run([&] { m_extensions.startFrame(); });
-    }
-    for (auto const& configuration : std::exchange(m_changedConfigurations, {})) {
-        steps.run([&] { updateReferences(*configuration); });
-    }
-    if (!force && !mEditing && mHasRequests) {
+    steps.run([&] { m_extensions.startFrame(); });
+    updateChangedConfigurations(steps);
+    if (!mEditing && mHasRequests) {
         steps.run([&] { refuseRequests(); });
     }
-    if (!force && !mEditing) {
-        // Those that it has switched on may go in every mode, and take their parent along.
+    if (!mEditing) {
+        // Requests wait, with one exception: configurations that a waiting one had switched on are switched off now.
+        // This starts a turn, which carries out the waiting requests as well.
         for (auto const& configuration : Configurations(mDeactivationRequests)) {
             _deactivateSubConfigs(*configuration, steps);
         }
     }
+    processTurns(steps);
+    steps.finish();
+}
+
+void ConfigurationsState::processNow()
+{
+    Qv::DepthGuard const applying(mApplyingCount);
+    if (mProcessing) {
+        return; // As in processFrame().
+    }
+    Qv::FlagGuard const processing(mProcessing);
+    Qv::AllSteps steps;
+    updateChangedConfigurations(steps);
+    processTurns(steps);
+    steps.finish();
+}
+
+void ConfigurationsState::updateChangedConfigurations(Qv::AllSteps& steps)
+{
+    for (auto const& configuration : std::exchange(m_changedConfigurations, {})) {
+        steps.run([&] { updateReferences(*configuration); });
+    }
+}
+
+void ConfigurationsState::processTurns(Qv::AllSteps& steps)
+{
     // Mostly each configuration goes off and on at most once. The limit ends the loop for configurations that switch
     // each other in a circle.
     for (std::size_t turns = 2 * mConfigurations.size() + 2; mHasRequests && turns > 0; --turns) {
@@ -193,7 +216,6 @@ void ConfigurationsState::processRequests(bool force)
         mDeactivationRequests.clear();
         mHasRequests = false;
     }
-    steps.finish();
 }
 
 void ConfigurationsState::follow(std::map<QvSim::QvSmartInterface<Configuration>, bool> const& wanted)
@@ -210,7 +232,7 @@ void ConfigurationsState::follow(std::map<QvSim::QvSmartInterface<Configuration>
         for (auto const& configuration : inCommonOrder(switched)) {
             if (isInContent(*configuration) && configuration->isActive() != on) {
                 steps.run([&] { configuration->m_activate = on; });
-                steps.run([&] { processRequests(true); });
+                steps.run([&] { processNow(); });
             }
         }
     }

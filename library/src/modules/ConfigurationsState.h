@@ -60,12 +60,11 @@ public:
     /// True when there are requests that no frame has looked at.
     bool hasRequests() const { return mHasRequests; }
 
-    /// Carries out the requests. With `force` in every mode, for a configuration that is added or followed; without it,
-    /// once a frame, requests wait while the mode is not editing.
-    void processRequests(bool force);
+    /// Carries out the requests, once a frame. Outside editing mode they wait.
+    void processFrame();
     /// Switches the configurations on or off as other processes have them, in every mode, with those that they switch.
     void follow(std::map<QvSim::QvSmartInterface<Configuration>, bool> const& wanted);
-    /// True during every call of processRequests() and follow().
+    /// True while configurations are activated or deactivated.
     bool isApplyingConfigurations() const { return mApplyingCount > 0; }
 
     /// The errors say why the configuration stays inactive.
@@ -104,6 +103,10 @@ private:
     void enter(Configuration& configuration, Qv::AllSteps& steps);
     void _enableObservers();
     void refuseRequests();
+    /// For events that cannot wait for a frame: carries out the requests in every mode.
+    void processNow();
+    void updateChangedConfigurations(Qv::AllSteps& steps);
+    void processTurns(Qv::AllSteps& steps);
     void processTurn(Qv::AllSteps& steps);
     bool isListed(Configuration const& configuration, Reference const& reference) const;
     template <class Function>

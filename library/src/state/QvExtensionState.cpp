@@ -75,7 +75,7 @@ QvExtension* QvExtensionState::getExtension() const
 
 void QvExtensionState::restore() const
 {
-    // Held alive, because an observer may remove the extension.
+    // Held: an observer may take the extension out of the content.
     if (Qv::QvSmartPtr<QvExtension> const extension = mReference->getExtension()) {
         extension->_restoreState(*this);
     } else {
