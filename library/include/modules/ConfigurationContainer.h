@@ -67,7 +67,8 @@ public:
     /// Null for damaged data.
     QvData::ContainerDiff const* _getAppliedInputs() const;
 
-    /// The reference stays in the index until it gets another place or is destroyed.
+    /// Adds the reference to an index of its configuration. The reference keeps its entry up to date until it gets
+    /// another place or is destroyed.
     void _enterIndex(std::shared_ptr<ReferenceIndex> const& index) const;
 
     bool _isIn(ReferenceIndex const& index) const { return m_index.get() == &index; }
@@ -104,7 +105,7 @@ private:
     /// The extension that has the changes. Another one that has replaced it does not have them.
     Qv::QvWeakPtr<QvSim::QvExtension> m_changedExtension;
     mutable std::shared_ptr<ReferenceIndex> m_index;
-    /// What the index has of this reference.
+    /// What m_index holds of this reference.
     mutable QvSim::QvExtension const* m_indexedExtension = nullptr;
     mutable bool m_isIndexedConfiguration = false;
 };

@@ -80,7 +80,7 @@ int Configuration::getRestoreStatePriority() const
 
 // References
 
-/// New references enter the index when somebody asks for it. They stand behind the others, as a rule.
+/// Adds new references to the index first. Searches for them from the end, because they mostly stand behind the others.
 ReferenceIndex const& Configuration::getIndex() const
 {
     auto const& references = m_extensionConfigurations.items();

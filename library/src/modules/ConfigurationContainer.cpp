@@ -92,7 +92,7 @@ ConfigurationContainer::ConfigurationContainer(Qv::QvID const& id, QvData::Conta
     , m_action("Action", eConfigurationAction::kModify, this)
 {
     m_extension.enableStrongReference(true);
-    // The index has to hear of other extensions also while the configuration rests.
+    // The index needs to be told of another extension also while the configuration is inactive.
     _setAlwaysCallObservers(m_extension, true);
     for (Qv::QvID const& changes : {kApplyInputs, kApplyParameters, kUnapplyInputs, kUnapplyParameters}) {
         (new ContainerDiff(changes, this))->_setDeletable(true);
