@@ -4,22 +4,23 @@
 
 #include <cstddef>
 
-/// What an extension does with all the connection records that it holds. Connections move values, whose observers may
-/// end the extension: false says that they have.
+/// Operations on all connection records of an extension. Connections move values, whose observers may destroy the
+/// extension: then the answer is false.
 namespace QvContent {
 
 bool refreshRecords(QvData::FieldArrayBase& records);
-/// For a copy that has the errors of its source: those that came from the source's records make room for its own.
+/// For the records of a copied extension, which has the errors of its source: replaces the errors of the source's
+/// records by those of its own.
 bool refreshCopiedRecords(QvData::FieldArrayBase& records, QvData::FieldArrayBase const& source);
 /// Before a load: makes the records that are stored. Nothing connects before restoreRecords().
 void awaitRecords(QvData::FieldArrayBase& records, QvData::FieldBase const& stored);
-/// After a load. Records that can never connect leave the array.
+/// After a load. Removes records that can never connect.
 bool restoreRecords(QvData::FieldArrayBase& records);
-/// The records stay.
+/// Ends the connections, but keeps the records.
 void disconnectRecords(QvData::FieldArrayBase& records);
 
-/// Whoever hears of the new record finds it filled and in its place, and may change everything; it connects after that.
-/// False when the array is full.
+/// Fills the new record, puts it in its place, and connects it only when its observers have been called: they may
+/// change everything. False when the array is full.
 template <class Record, class Fill>
 bool insertRecord(QvData::FieldArray<Record>& records, std::size_t position, Fill const& fill)
 {

@@ -101,7 +101,8 @@ std::vector<Qv::QvWeakPtr<QvExtension>> listContent(QvApplication const& applica
     return content;
 }
 
-/// Somebody may still hold former content. The new copies get the ids that it had.
+/// Gives former content that is still referenced new ids. The copies from the setup need the old ones, and an id can
+/// belong to one extension only.
 void releaseIDs(std::vector<Qv::QvWeakPtr<QvExtension>> const& formerContent)
 {
     for (auto const& former : formerContent) {
@@ -109,7 +110,7 @@ void releaseIDs(std::vector<Qv::QvWeakPtr<QvExtension>> const& formerContent)
         if (extension && !extension->getOwner()) {
             leaveIDs(*extension);
         } else if (extension && extension->getContentID().getAncestors().empty()) {
-            // The ids inside an instance follow that of the instance.
+            // The ids inside an instance are derived from that of the instance, and change with it.
             extension->_setContentID(QvContentID::createUnique());
         }
     }
@@ -137,7 +138,7 @@ void applyRemoteAccess(ApplicationConfig const& setup, QvApplication const& appl
     bool const isWanted = setup.m_remoteAccess.m_enable.getValue();
     bool const isMissing = !application.getApplicationContext().getData()->m_remoteAccessManager;
     if (isMissing && !isWanted) {
-        return; // Its stand-in would warn of what nobody asks for.
+        return; // The null object would warn, although the setup wants no remote access.
     }
     remoteAccess.enableServer(isWanted);
     if (!isMissing) {
@@ -179,7 +180,7 @@ void applySyncMode(ApplicationConfig const& setup, QvApplication& application)
     application._onSetSyncMode(mode);
 }
 
-/// What the main setup and a node of it can both say.
+/// The settings that both the main setup and its node can make.
 void applySharedSettings(ApplicationConfigImplementation const& setup, QvApplication const& application, bool isNode)
 {
     applyRemoteAccess(setup, application);
@@ -216,7 +217,7 @@ void moveContent(Applied const& setups, QvApplication& application)
     Extensions const extensions = listBoth(setups, &ApplicationConfig::getExtensions);
     ApplicationConfig const& decider = setups.node ? *setups.node : *setups.main;
     eCommunicationModel const model = decider.m_communicationModel.getValue();
-    // The application takes no other model once it has modules.
+    // Set before the modules are added: after that the application refuses another model.
     application.setCommunicationModel(
         model == eCommunicationModel::kAutomatic ? chooseModel(modules, extensions) : model);
     application.getApplicationContext().getKeyFrameManager()->setGlobalPath(
@@ -240,7 +241,7 @@ void moveContent(Applied const& setups, QvApplication& application)
         setups.main->removeSeat(seat);
         application.add(seat);
     }
-    // The seats that list them are there.
+    // Devices come last, because the seats that list them have to be there.
     for (auto const& device : devices) {
         application.add(device.get());
     }
@@ -258,7 +259,8 @@ void ApplicationConfigImplementation::apply(QvApplication* application) const
     static bool isApplying = false; // There is one application.
     ApplicationContext const& context = application->getApplicationContext();
     if (context.isProcessingUpdate() || isApplying) {
-        // The modules cannot leave while they are called. A node needs its main setup until then.
+        // Modules cannot be removed while they are called. `main` is held until then, because a node needs its main
+        // setup.
         context.executeLater(
             [main, self = Setup(getProxy()), weakApplication = Qv::QvWeakPtr<QvApplication>(application)] {
                 if (auto const living = weakApplication.lock()) {
@@ -268,7 +270,7 @@ void ApplicationConfigImplementation::apply(QvApplication* application) const
         return;
     }
     Qv::FlagGuard const applying(isApplying);
-    // If that fails, the application keeps what it has.
+    // Copied before the application is emptied: if the copy fails, the application keeps its content.
     Applied setups;
     setups.main = main.getObject()->clone();
     if (!setups.main) {
@@ -277,7 +279,8 @@ void ApplicationConfigImplementation::apply(QvApplication* application) const
     auto const formerContent = listContent(*application);
     application->_reset();
     releaseIDs(formerContent);
-    // They follow from the places in the setup: every process has the same ones.
+    // Derives the content ids from the paths in the setup. With random ids the processes could not find each other's
+    // extensions.
     setPathIDs(*setups.main.getObject());
     if (owner) {
         setups.node = setups.main->getNode(getName());

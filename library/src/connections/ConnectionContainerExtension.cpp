@@ -86,7 +86,7 @@ void ConnectionContainerExtension::onLoaded(std::istream&, int)
     restoreRecords(m_connections);
 }
 
-/// New records stand behind the others.
+/// Searches from the end, because new records stand behind the others.
 void ConnectionContainerExtension::updateIndex()
 {
     for (std::size_t i = m_connections.size(); i > 0 && m_recordsBySink->size() < m_connections.size(); --i) {
