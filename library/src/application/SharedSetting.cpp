@@ -35,8 +35,8 @@ bool SharedSetting::take(EventData const& data, bool isMaster)
     data >> number;
     bool const isKnown = number < m_decisionNumber || data.data() == m_decision.data();
     if (!isKnown && isMaster && m_decisionNumber != 0) {
-        // A master that has started again may decide before it hears what the former one has decided. The others keep
-        // that until they hear of a higher number.
+        // A master that has started again may decide before it gets the former master's last decision. The other
+        // processes keep the former decision until they get a higher number.
         m_decisionNumber = number + 1;
         m_decision = renumber(m_decision, m_decisionNumber);
         tell();
