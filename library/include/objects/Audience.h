@@ -8,8 +8,8 @@
 
 namespace QvSim {
 
-/// The modules or the listeners of a content dispatcher, in the order of their registration. Whoever is called may come
-/// and go, and send others away.
+/// The modules or the listeners of a content dispatcher, in the order of their registration. Members may be added and
+/// removed while callAll() runs, also the member that is being called.
 template <class Member>
 class Audience
 {
@@ -28,7 +28,7 @@ public:
 
     bool contains(Member const* member) const { return std::find(begin(), end(), member) != end(); }
 
-    /// Members take part from the moment on at which getNextNew() answers them.
+    /// True from the moment on at which getNextNew() has returned the member: callAll() calls it from then on.
     bool takesPart(Member const* member) const
     {
         return std::find(begin(), begin() + m_oldCount, member) != begin() + m_oldCount;
@@ -36,13 +36,13 @@ public:
 
     void add(Member* member) { m_members.emplace_back(member); }
 
-    /// Null when there is nobody new.
+    /// The next added member that does not take part yet; it does from now on. Null when there is none.
     Qv::QvSmartPtr<Member> getNextNew()
     {
         return m_oldCount < m_members.size() ? m_members[m_oldCount++] : Qv::QvSmartPtr<Member>();
     }
 
-    /// Answers whether the member took part.
+    /// Returns whether the member took part. It must be registered.
     bool remove(Member const* member)
     {
         auto const position = static_cast<std::size_t>(std::find(begin(), end(), member) - begin());
@@ -58,7 +58,8 @@ public:
         return isOld;
     }
 
-    /// Calls all but the stranger, who may be null. The call throws nothing, and may lead to others.
+    /// Calls all members that take part but `stranger`, which may be null. `call` must not throw; it may lead to
+    /// another callAll().
     template <class Call>
     void callAll(void const* stranger, Call const& call)
     {
@@ -69,7 +70,7 @@ public:
             if (member != stranger) {
                 call(*member);
             }
-            // It may take others along.
+            // The end of the removed member may remove other members.
             walk.leaving = nullptr;
         }
         m_walk = walk.outer;
@@ -80,7 +81,7 @@ private:
     {
         /// The position behind the member that is being called.
         std::size_t next;
-        /// That one, when its own hook has sent it away.
+        /// Keeps the member that is being called alive when it was removed meanwhile.
         Qv::QvSmartPtr<Member> leaving;
         Walk* outer;
     };

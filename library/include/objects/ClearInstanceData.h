@@ -6,7 +6,7 @@ class FieldBase;
 
 namespace QvSim {
 
-/// Takes back what QvObject::setInstanceData() has said of the field itself: an instance has the value from its
+/// Removes the mark that QvObject::setInstanceData() has set on this field: an instance takes the value from its
 /// definition again.
 void clearInstanceData(QvData::FieldBase const& field);
 

@@ -6,9 +6,9 @@
 
 namespace QvSim {
 
-/// Keeps the content registry and all content references as they are while it lives, so that a thread which does not
-/// change the content can read what they know. The registry stays open to that thread. Nobody is called meanwhile, and
-/// no reference that others may know is changed.
+/// Locks the content registry and all content references, so that a thread which does not change the content can read
+/// them. The thread that holds the lock can go on using the registry. Meanwhile it must not call listeners or
+/// callbacks, nor change a reference that other threads may know.
 class ContentRegistryLock
 {
 public:

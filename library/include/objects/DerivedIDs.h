@@ -7,7 +7,7 @@ namespace QvSim {
 
 class QvExtension;
 
-/// The id or, when another extension has that, one derived from it.
+/// The id or, when an extension has it already, one derived from it.
 QvContentID findFreeID(QvContentID id);
 
 /// The id of a part in a copy of the object around it. It follows from the ids alone: the part may have another name in
@@ -28,15 +28,16 @@ void setFreeID(QvExtension& extension, QvContentID const& wanted);
 /// id was stored. Answers the same content of the same instance; null when there is none.
 QvExtension* findInInstance(QvContentID const& id);
 
-/// Somebody has kept a part of an instance that is gone.
+/// True for a part that has left its instance, or whose instance has ended, and that only a pointer somewhere keeps
+/// alive.
 bool isKeptPart(QvExtension const& extension);
 
-/// Gives new ids to what somebody has kept of former content, and to everything around it that is left. References to
-/// the former ids wait for the content that gets these next.
+/// Gives new ids to an extension that is left over from former content, and to the whole tree in which it lies.
+/// References to the former ids do not follow it: they wait for the next content that has these ids.
 void leaveIDs(QvExtension& kept);
 
-/// The object of another file comes into the scene that is being read. What somebody has kept of it since the scene was
-/// read before leaves the ids to it: files refer to the scene's own.
+/// For an object from another file, in a scene that is loaded again: what is left over from the previous load gets new
+/// ids, so that `extension` and its parts can have the ids that files refer to. This function itself does not set them.
 void takeIDsFromFormer(QvExtension& extension, QvContentID const& wanted);
 
 } // namespace QvSim

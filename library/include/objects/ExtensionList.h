@@ -24,7 +24,7 @@ public:
         }
     }
 
-    /// Answers the pointer that was in the list, or null.
+    /// Returns the pointer that was in the list, or null.
     Pointer take(QvExtension const* extension)
     {
         auto const entry = m_numbers.find(extension);

@@ -8,24 +8,25 @@
 
 namespace QvSim {
 
-/// What a plug-in implements to give an object its behaviour: it decides which children the object accepts and hears of
-/// those that come and go. Its proxy is the object. Everything runs on the thread that changes the object.
+/// What a plug-in implements to give an object its behaviour: it decides which children the object accepts and is told
+/// of children that come and go. Its proxy is the object. Everything runs on the thread that changes the object.
 class IObject : public IExtension
 {
 public:
     IObject(QvObject* proxy, int version);
     ~IObject() override;
 
-    /// By default an object accepts everything but objects. Asked only while both implementations are there.
+    /// By default an object accepts everything but objects. `extension` may have no implementation, when its plug-in is
+    /// missing.
     virtual bool isCompatible(QvExtension* extension) const;
-    /// The answer has no effect.
+    /// The returned value has no effect.
     virtual bool onExtensionAdded(QvExtension* extension);
     /// Called before the child leaves.
     virtual void onExtensionRemoved(QvExtension* extension);
     /// For hosts and plug-ins: the framework does not call it.
     virtual void buildHierarchy();
 
-    // As those of the object.
+    // These call the functions of the same name of the object.
     bool add(QvSmartInterface<IExtension> const& extension);
     void remove(QvSmartInterface<IExtension> const& extension);
     QvSmartInterface<IExtension> findExtensionByName(std::string const& name, bool recursive) const;

@@ -6,8 +6,9 @@ namespace QvSim {
 
 class QvExtension;
 
-/// An extension whose end somebody has to hear of. Until all have heard, it lives and stays in its application, also
-/// outside its object: they may need the application's services to let it go. Belongs to the extension's thread.
+/// Keeps an extension alive and in its application while this handle exists, even after the extension has left its
+/// object: listeners that are told of its removal may need the services of the application to release it. Belongs to
+/// the extension's thread.
 class KnownExtension
 {
 public:

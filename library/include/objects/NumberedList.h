@@ -57,7 +57,7 @@ public:
 private:
     std::size_t positionOf(std::uint64_t number) const
     {
-        // Where it stands unless gaps before it were closed.
+        // The position if no gap before the pointer was closed; else the pointer stands further in front.
         std::size_t const farthest = std::min<std::uint64_t>(number - m_numbers.front(), m_numbers.size() - 1);
         if (m_numbers[farthest] == number) {
             return farthest;
@@ -80,7 +80,7 @@ private:
     }
 
     Array m_pointers;
-    /// Of each pointer, whatever its position is by now.
+    /// The number of the pointer at the same position.
     std::vector<std::uint64_t> m_numbers;
     std::size_t m_count = 0;
     std::uint64_t m_lastNumber = 0;

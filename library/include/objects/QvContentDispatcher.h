@@ -27,23 +27,24 @@ namespace QvSim {
 class ISimulatorModule;
 class QvSimulatorModule;
 
-/// Keeps the content of one application or one seat, and is the only way by which that reaches the simulator modules.
-/// Everybody hears of a change before the call that makes it returns, also when a hook makes it. The time in which they
-/// are told one thing about one extension is a *round*; rounds nest. A change to an extension waits only while that, or
-/// something known to be below it, is in a round. When the round has ended, what they know is compared with the tree.
+/// Keeps the content of one application or one seat, and is the only way by which content reaches the simulator
+/// modules. Modules and listeners are told of a change before the call that makes it returns, also when a hook makes
+/// it. A *round* is the time in which they are told of one change of one extension; rounds nest. Only a change that
+/// concerns an extension of a round that is still going on waits: after the round, what modules and listeners were told
+/// is compared with the tree, and they are told the difference.
 ///
 /// The content is what was given to the dispatcher, with everything below that. Each extension is offered to every
 /// module. An ignored one stays in the content but is kept from the modules, with all that is below it.
 ///
 /// One thread changes a dispatcher, normally the simulation thread. The hooks of modules and listeners may do anything
 /// themselves: add, remove, move and ignore content, here and elsewhere, and bring in or send away modules and
-/// listeners. A new module or listener hears of the content when the outermost change is done. One that is sent away
-/// hears at once that everything has gone, be it that it has heard of its coming or not, and nothing after that.
+/// listeners. A new module or listener is told of the content when the outermost change is done. A removed one is told
+/// at once that every extension has gone, even one of whose coming it was not told, and nothing after that.
 class QvContentDispatcher : public Qv::QvRefCount, public QvObject::Listener
 {
 public:
-    /// Hears of every extension that is listed, delisted, ignored or offered again. What a hook throws goes to whoever
-    /// made the change, after everybody has heard.
+    /// Is told of every extension that is listed, delisted, ignored or offered again. An exception from a hook reaches
+    /// the caller that made the change, after all others were told.
     class Listener : public Qv::QvRefCount
     {
     public:
@@ -86,7 +87,7 @@ public:
     unsigned unignoreExtension(QvExtension* extension) const;
     unsigned getIgnoreCount(QvExtension const* extension) const;
 
-    /// The listener hears at once of all that is listed, as if it were just added or removed.
+    /// The listener is told of all listed extensions, as if they were just added or removed.
     void registerListener(Listener* listener) const;
     void unregisterListener(Listener* listener) const;
 
@@ -98,14 +99,14 @@ public:
     void onExtensionRemoved(QvObject* object, QvExtension* extension) override;
 
 private:
-    /// An extension that comes has a round of its own, and then its children come, one by one. When one leaves, is
-    /// ignored or is offered again, all that is below it is in the same round, and nothing new comes in there.
+    /// `spansSubtree` is false for an addition: each child gets a round of its own later. It is true when an extension
+    /// is removed, ignored or offered again: the round also covers all that is below the extension.
     struct Round
     {
         QvExtension const* extension;
         bool spansSubtree;
         Round* outer;
-        /// What has changed meanwhile.
+        /// What hooks have changed during the round. tell() deals with these extensions after it.
         std::vector<Qv::QvSmartPtr<QvExtension>> waiting;
     };
 
@@ -118,27 +119,28 @@ private:
         Qv::QvWeakPtr<QvExtension> extension;
     };
 
-    /// What everybody has heard of an extension, from the round of its coming to the end of that of its leaving.
+    /// What modules and listeners were told of an extension. The entry exists from the start of the round in which the
+    /// extension is added to the end of the one in which it is removed.
     struct Known
     {
         KnownExtension extension;
-        /// The object in which it came, or m_top.
+        /// The entry of the object with which the extension was added, or m_top.
         Known* above;
-        /// In the lists; 0 when it is in none, or not in that of the content.
+        /// The numbers in m_allExtensions and in m_contentExtensions; 0 when the extension is not in that list.
         std::uint64_t number = 0;
         std::uint64_t contentNumber = 0;
-        /// Itself, not only with an extension above it.
+        /// The extension itself is ignored, not only one above it.
         bool isIgnored = false;
-        /// The modules have it.
+        /// The extension was offered to the modules.
         bool isOffered = false;
         bool childrenAreContent = false;
-        /// The newcomer has still to hear of it.
+        /// m_newcomer was not told of the extension yet.
         bool isNews = false;
-        /// How many are known to be in it.
+        /// How many entries have this one in `above`.
         std::uint32_t childCount = 0;
     };
 
-    /// Children come with the configurations and roles behind the others, or as their object has them.
+    /// The order of children: configurations and roles behind the others, or as their object stores them.
     enum class Order
     {
         kGrouped,
@@ -179,7 +181,7 @@ private:
     bool gathersChanges(QvExtension const* extension, Known const& above) const;
     void gatherChanges(QvExtension* top, bool gather) const;
 
-    // Those who may only look at the content may still ignore extensions and listen.
+    // Mutable: callers with a const dispatcher may still ignore extensions and register listeners.
     mutable Audience<QvSimulatorModule> m_modules;
     mutable ExtensionList<Qv::QvSmartPtr<QvExtension>> m_topLevelExtensions;
     mutable std::unordered_map<QvExtension const*, Known> m_known;
@@ -191,11 +193,11 @@ private:
     mutable std::map<QvExtension const*, Ignore> m_ignores;
     mutable Audience<Listener> m_listeners;
 
-    /// The innermost one.
+    /// The innermost round, null when there is none.
     mutable Round* m_round = nullptr;
-    /// Of the innermost change, null when there is none: somebody who throws keeps nobody else from hearing.
+    /// The steps of the innermost change, null when there is none. When one hook throws, they still call the others.
     mutable Qv::AllSteps* m_steps = nullptr;
-    /// The module or listener that is hearing of the content for the first time.
+    /// The module or listener that is being told of the content for the first time.
     mutable void const* m_newcomer = nullptr;
 };
 

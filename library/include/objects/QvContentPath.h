@@ -24,7 +24,7 @@ public:
     /// Without a root the path starts below the application's root object or at the topmost owner. Empty when the
     /// extension does not lie below the root.
     QvContentPath(QvExtension* extension, QvExtension const* root);
-    // Callers that have no root and no application say which one they mean: a null pointer fits both.
+    // A caller with neither root nor application has to cast its null pointer, which would fit both.
     QvContentPath(std::string const& text, QvExtension* root);
     QvContentPath(std::string const& text, QvApplication* application);
 
@@ -32,7 +32,8 @@ public:
     QvExtension* parse(QvExtension* root);
     /// True when the path names something afterwards.
     bool _construct(QvExtension* extension, QvExtension const* root);
-    /// Replaces a text by the path of an extension, or by nothing when it has none: who writes many keeps one text.
+    /// Replaces a text by the path of an extension, or by nothing when it has none. A caller that writes many paths can
+    /// use the same text again, which saves allocations.
     static bool _write(std::string& text, QvExtension const* extension, QvExtension const* root);
 
     std::string const& getPath() const { return m_text; }

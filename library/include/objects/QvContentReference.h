@@ -17,7 +17,7 @@ namespace QvSim {
 ///
 /// A weak reference, the default, treats an ignored extension as absent. A strong one does not, and looks its id up
 /// whenever it is unresolved. One thread at a time uses a reference, while others may make its target or drop it: the
-/// callback runs on the thread that does so. Whoever assigns to a reference, or ends it, waits for such a call.
+/// callback runs on the thread that does so. Assigning to a reference or destroying it waits for such a call.
 class QvContentReference : public QvContentRegistry::Listener
 {
 public:
@@ -51,7 +51,7 @@ public:
     /// The reference names an extension, whether that is there or not.
     bool isSet() const { return !m_id.isNull(); }
 
-    /// Where the target is, or was when it was last asked for.
+    /// The path of the target or, when that is gone, the path that the last call found.
     QvContentPath const& getContentPath() const;
 
     void enableStrongReference(bool strong);
@@ -89,9 +89,9 @@ private:
     QvExtension* findRegistered() const;
 
     /// Guards the target, and nothing is called under it: another thread may load or drop content while this one reads
-    /// where that is.
+    /// the target.
     mutable QvPlatform::Mutex m_targetMutex;
-    /// The last known one, also while it dies: the news of its end is told by address.
+    /// The last known target, also while it is being destroyed: the registry then tells of its end by address.
     Qv::LivePointer<QvExtension> m_target;
     QvContentID m_id;
     mutable QvContentPath m_path;

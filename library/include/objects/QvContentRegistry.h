@@ -15,13 +15,13 @@ class QvObject;
 /// whatever extension holds an id. Extensions enter it when they are constructed and leave it when they are destroyed;
 /// it owns neither extensions nor listeners.
 ///
-/// Any thread may call. Listeners are called at once, on the calling thread and under no lock. One thread at a time
-/// tells each of them, so what it hears may have changed again: the registry answers what holds now.
+/// Any thread may call. Listeners are called at once, on the calling thread and under no lock. Only one thread at a
+/// time calls a listener. So the news may be outdated when the call comes: ask the registry for the present state.
 class QvContentRegistry
 {
 public:
-    /// Hears of the extensions that hold the ids it was added for. It removes every registration of its own before it
-    /// is destroyed.
+    /// Is told of the extensions that hold the ids for which the listener was added. It removes every registration of
+    /// its own before it is destroyed.
     class Listener
     {
     public:
@@ -30,7 +30,7 @@ public:
         virtual void onExtensionRegistered(QvExtension* extension);
         /// The extension carries its new id already.
         virtual void onExtensionIDChanged(QvExtension* extension, QvContentID const& previousID);
-        /// The extension may be half destroyed: its address tells it apart, and that is all.
+        /// The extension may be half destroyed: use nothing but its address.
         virtual void onExtensionUnregistered(QvExtension* extension);
         virtual void onIgnoreChanged(QvExtension* extension, bool ignored);
         virtual void onExtensionReplaced(QvExtension* replaced, QvExtension* replacing);
@@ -39,19 +39,19 @@ public:
     QvContentRegistry() = delete;
 
     /// Registers an extension and everything below it. False when another extension holds one of the ids; the holder
-    /// keeps it, and the others are registered all the same. One that is refused comes in with its next id.
+    /// keeps it, and the others are registered all the same. A refused extension is registered when it gets another id.
     static bool registerExtension(QvExtension* extension);
     /// Takes out an extension and everything below it. An error is logged when it still has an owner.
     static void unregisterExtension(QvExtension* extension);
     /// Moves the entry of the previous id to the extension's current id. True when the extension entered under a free
     /// id.
     static bool updateExtensionId(QvExtension* extension, QvContentID const& previousID);
-    /// Tells whoever listens to the id of the replaced extension that another one stands in its place. Both stay
+    /// Tells the listeners to the id of the replaced extension that another one stands in its place. Both stay
     /// registered as they are.
     static void replaceExtension(QvExtension* replaced, QvExtension* replacing);
 
-    /// Counts, for an extension and everything below it, who wants it to be treated as absent. What comes into an
-    /// object shares the count of that until it leaves. Lookups still find it.
+    /// Counts how often an extension, with everything below it, is to be treated as absent. An extension shares the
+    /// counts of the objects above it while it lies in them. Lookups still find ignored extensions.
     static void ignoreExtension(QvExtension* extension);
     static void unignoreExtension(QvExtension* extension);
     static bool isIgnored(QvExtension* extension);
@@ -64,9 +64,10 @@ public:
     /// In no particular order.
     static std::vector<QvExtension*> getExtensionsFromRawID(std::pair<std::uint64_t, std::uint64_t> const& rawID);
 
-    /// One that is added during a notification hears of the next. Null ids are ignored.
+    /// A listener that is added during a notification is told from the next one on. Null ids are ignored.
     static void addListener(Listener* listener, QvContentID const& id);
-    /// Waits for the calls that other threads are making to the listener. One on this thread goes on, as the last.
+    /// Waits for the calls that other threads are making to the listener. A call on this thread goes on, and is the
+    /// last one.
     static void removeListener(Listener* listener, QvContentID const& id);
 };
 

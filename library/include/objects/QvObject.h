@@ -40,15 +40,15 @@ class UniqueNamesCollection;
 /// that with sync().
 ///
 /// Children change on the simulation thread, between the walks of the modules: at any other moment add() and remove()
-/// hand all of their work to it, the questions whether the extension is free and fits included. So a module moves an
-/// extension in its update as it would between the frames: remove() here, add() there. Outside an application the
+/// leave all of their work to that thread, even the check whether the object can take the extension. So a module moves
+/// an extension in its update as it would between the frames: remove() here, add() there. Outside an application the
 /// calling thread makes every change at once, unless earlier ones of the same extension still wait. Lookups are for the
 /// thread that changes the children.
 class QvObject : public QvExtension
 {
 public:
-    /// Follows the children of objects. It unregisters itself before it is destroyed. What it throws goes to whoever
-    /// changes the children, after all listeners have heard.
+    /// Follows the children of objects. It unregisters itself before it is destroyed. An exception from a listener
+    /// reaches the caller that changes the children, after all listeners were called.
     class Listener
     {
     public:
@@ -212,12 +212,12 @@ private:
 
     enum class Stay
     {
-        /// Has left, and returns to its place.
+        /// The child has left. When it returns, it gets its place back.
         kFormer,
-        /// The listeners have not heard of it yet.
+        /// The listeners were not told of the child yet.
         kNew,
         kChild,
-        /// The hooks are hearing of the removal.
+        /// The removal has begun, and its hooks are being called.
         kLeaving
     };
 
@@ -230,16 +230,16 @@ private:
         Qv::QvWeakPtr<QvExtension> former;
     };
 
-    /// The listeners hear that a child comes or goes.
+    /// The time in which the listeners are told that a child comes or goes.
     struct Round
     {
         QvExtension* child;
         bool comes;
         Qv::AllSteps& steps;
-        /// Those that go meanwhile are skipped.
+        /// Listeners that are unregistered meanwhile are skipped.
         std::vector<Listener*> listeners;
         std::size_t next;
-        /// Each is started from inside the one before.
+        /// The round from inside which this one was started.
         Round* outer;
     };
 
@@ -266,7 +266,7 @@ private:
     Children m_children;
     mutable QvPlatform::Mutex m_childrenLock;
     std::unique_ptr<StringUtils::UniqueNamesCollection> m_childNames;
-    /// For searches only: whoever finds a child here makes sure that it still is one.
+    /// For searches only: an entry may be outdated, so a search has to check that the extension still is a child.
     std::unordered_map<std::string, QvExtension*> m_childrenByName;
     std::uint64_t m_nextOrdinal = 0;
     std::unordered_map<QvExtension const*, Place> m_places;

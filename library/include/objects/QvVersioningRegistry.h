@@ -68,7 +68,7 @@ public:
     static Versions getVersions(QvExtension* extension);
 
     /// Upgrades what is being loaded into the extension, by the versions that the extension records. Versions that it
-    /// does not record count as 0.
+    /// does not record count as 0. `savedVersions` is not used.
     static void onLoadingExtension(QvExtension* extension, QvData::Container& container, Versions const& savedVersions);
 
     /// Finds the ends of a stored connection whose paths are those of older versions: (source, sink), null for an end

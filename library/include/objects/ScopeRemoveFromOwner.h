@@ -5,8 +5,8 @@
 
 namespace QvSim {
 
-/// Takes an extension out of its owner for as long as it lives, for work that needs the extension on its own: an
-/// exception must not cost content. An owner whose children cannot change now keeps it.
+/// Takes an extension out of its owner while this object exists, for work that needs the extension on its own. The
+/// extension is put back even when that work throws. It stays with an owner whose children cannot change now.
 class ScopeRemoveFromOwner
 {
 public:
@@ -16,7 +16,8 @@ public:
     ScopeRemoveFromOwner& operator=(ScopeRemoveFromOwner const&) = delete;
     ~ScopeRemoveFromOwner();
 
-    /// Ends it early, so that what a listener of the owner throws reaches the caller.
+    /// Puts the extension back before the destructor would, so that an exception from a listener of the owner reaches
+    /// the caller.
     void putBack();
 
 private:

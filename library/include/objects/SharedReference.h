@@ -8,9 +8,9 @@ class QvContentReference;
 class QvExtension;
 
 /// A strong reference to the extension, the same for all who ask while one of them holds it: a thousand captured states
-/// of an extension cost the content registry no more than one. Whoever gets it leaves it as it is.
+/// of an extension cost the content registry no more than one. Callers must not change the reference.
 ///
-/// Any thread may call. Who wants many at once takes a ContentRegistryLock first, which saves time.
+/// Any thread may call. A caller that wants many at once takes a ContentRegistryLock first, which saves time.
 std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension);
 
 } // namespace QvSim

@@ -8,8 +8,8 @@
 
 namespace QvSim {
 
-/// The children of one kind that an object has, in the order of the object's own list, so that nobody has to cast them.
-/// The object's implementation owns the list and passes on what it hears in onExtensionAdded and onExtensionRemoved.
+/// The children of one kind that an object has, in the order of the object's own list, already cast to T. The object's
+/// implementation owns the list, and calls insert() in onExtensionAdded and remove() in onExtensionRemoved.
 template <class T, class List = std::vector<QvSmartInterface<T>>>
 class TypedChildren
 {
@@ -32,7 +32,7 @@ public:
                 m_list.insert(position, QvSmartInterface<T>(child));
                 return true;
             }
-            // Those that are just leaving the object may still be in the list.
+            // Children that are just leaving the object may still be in the list.
             position = std::find_if(
                 m_list.begin(), position, [&](auto const& listed) { return listed.getExtension() == sibling; });
         }

@@ -37,7 +37,7 @@ void ContentRegistryImplementation::removeListener(Listener* listener, QvContent
         return;
     }
     std::unique_lock lock(m_mutex);
-    // First: what the listener hears from another thread may have it add itself again.
+    // Wait first: a call on another thread may add the listener again.
     waitForOthers(lock, listener);
     auto const entry = m_listeners.find(id.getRuntimeIDAsWords());
     if (entry != m_listeners.end() && entry->second.erase(listener) && entry->second.empty()) {
@@ -200,7 +200,8 @@ bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, Qv
         lock.unlock();
         return wasRefused && _registerRecursive(extension);
     }
-    // The entry may be that of another extension, in whose place this one stands from now on.
+    // The entry may belong to another extension (see QvObject::Pool::removeOutdatedChildren()). This extension replaces
+    // it, and the other one is no longer registered.
     ExtensionInfo const former = entry->second;
     m_extensions.erase(entry);
     _unregisterRawID(former.rawID, former.extension);
@@ -238,7 +239,7 @@ void ContentRegistryImplementation::replaceExtension(QvExtension* replaced, QvEx
         if (entry == m_extensions.end()) {
             return;
         }
-        entry->second.sharedReference.reset(); // It goes over to the other extension.
+        entry->second.sharedReference.reset(); // It follows the replacing extension.
     }
     _notifyListeners(id, [&](Listener& listener) { listener.onExtensionReplaced(replaced, replacing); });
 }
@@ -279,7 +280,8 @@ void ContentRegistryImplementation::updateOwner(QvExtension* extension, QvObject
     }
 }
 
-/// Tells of the extension, and of all that is below it, what a change of their counts has made of them.
+/// Tells the listeners of the extension, and of each one below it, that is ignored or no longer ignored after the
+/// counts have changed by `change`.
 void ContentRegistryImplementation::_ignoreImplementation(QvExtension* extension, std::int32_t change)
 {
     QvObject const* const object = extension->toObject();
@@ -323,7 +325,8 @@ std::shared_ptr<QvContentReference> ContentRegistryImplementation::getSharedRefe
     if (auto const shared = info ? info->sharedReference.lock() : nullptr) {
         return shared;
     }
-    // Not made in one block with its counts, which stay here as long as the extension.
+    // No make_shared: the weak pointer in the registry would keep the memory of the whole reference until the extension
+    // is unregistered.
     std::shared_ptr<QvContentReference> const reference(new QvContentReference);
     reference->enableStrongReference(true);
     *reference = extension.getContentID();

@@ -82,7 +82,7 @@ private:
     void _registerRawID(Words const& rawID, QvExtension* extension);
     void _unregisterRawID(Words const& rawID, QvExtension* extension);
 
-    /// One thread at a time tells a listener. Those that leave meanwhile hear nothing more.
+    /// One thread at a time calls a listener. Listeners that are removed meanwhile are not called any more.
     template <class Call>
     void _notifyListeners(Words id, Call const& notify);
     std::vector<Listener*> getListeners(Words const& id) const;
@@ -95,10 +95,9 @@ private:
     Qv::CallsUnderWay<Listener> m_calls;
     std::unordered_map<Words, ExtensionInfo, RuntimeIDHasher> m_extensions;
     std::unordered_multimap<Words, QvExtension*, ExtensionHashHasher> m_rawIDs;
-    /// Extensions whose id another one has. They come in with their next id.
+    /// Extensions that were refused because another one has their id. They are registered when they get another id.
     std::unordered_set<QvExtension const*> m_refused;
-    /// How often each extension was ignored itself. So whatever comes into an ignored object, or leaves it, is counted
-    /// right.
+    /// How often each extension was ignored itself; countIgnores() adds the counts of the objects above it.
     std::unordered_map<QvExtension const*, std::int32_t> m_ignores;
 };
 

@@ -50,7 +50,7 @@ private:
     {
         IMobile* const mobile = implementationAs<IMobile>(extension);
         if (mobile && names(path, "Inputs.", "Position")) {
-            // What the connection brings is the place in the world.
+            // The connection brings a position in the world, to which the local transform must add nothing.
             mobile->getLocalTransformField().setValue(IMobile::Matrix::kIdentity);
             return &mobile->getParentTransformField();
         }
@@ -128,8 +128,8 @@ public:
         mobileChild->setParentTransform(Matrix::kIdentity);
     }
 
-    /// The observers of the children may change the list, or move this object again: the inner call then reaches
-    /// everybody with the newest transform, and the outer one finds nothing left to do.
+    /// The observers of the children may change the list, or move this object again: the inner call then reaches all
+    /// children with the newest transform, and the outer one finds nothing left to do.
     void moveChildren()
     {
         for (m_next = 0; m_next < m_children.size();) {

@@ -13,7 +13,8 @@ bool isInApplication(QvExtension const* extension)
     return extension && extension->getFieldsContainer()->getApplicationContext().isInApplication();
 }
 
-/// Takes along what is below it, first, except what somebody knows for himself.
+/// Takes the extension out of its application, after all that is below it. An extension with a KnownExtension of its
+/// own stays there, with all that is below it.
 void leaveApplication(QvExtension* extension)
 {
     auto const leave = [](QvExtension* leaving) {

@@ -27,7 +27,7 @@ namespace {
 QvUuid const kConfigurationType(TypeUuids::kConfiguration);
 QvUuid const kRoleType(TypeUuids::kRole);
 
-/// Configurations and roles speak of the other children, so the modules receive them after those.
+/// Configurations and roles refer to the other children, so the modules are offered them last.
 int groupOf(QvExtension const& extension)
 {
     QvUuid const& type = extension.getCreationKey().uuid;
@@ -48,7 +48,8 @@ bool isContent(QvExtension const* extension)
     return implementationAs<IContent>(extension) != nullptr;
 }
 
-/// Whoever is sent away hears of the end of each, also of what leaves meanwhile.
+/// Holds each extension until `call` got it: a removed module or listener is told of the end of all of them, also of
+/// those that leave the content meanwhile.
 template <class Call>
 void forEachHeld(std::vector<QvExtension*> const& extensions, Call const& call)
 {
@@ -93,7 +94,7 @@ void QvContentDispatcher::addExtension(QvExtension* extension)
         Qv::LogError("QvContentDispatcher::addExtension: Invalid content. Extension '%s' is already in the content.\n",
             extension->getName().c_str());
     }
-    // A hook may take it out again. What is dying does not come in.
+    // Held, because a hook may remove the extension again. One that is being destroyed is not added.
     if (Qv::QvSmartPtr<QvExtension> const held(extension); held) {
         m_topLevelExtensions.add(extension);
         change([&] { tell(extension); });
@@ -117,7 +118,7 @@ void QvContentDispatcher::removeAllExtensions()
 void QvContentDispatcher::onExtensionAdded(QvObject* object, QvExtension* extension)
 {
     if (Known* const above = knownOf(object); above && !above->isOffered) {
-        // What comes into an ignored object is content when something above it is.
+        // An extension that comes into an ignored object is content when an extension above it is.
         QvExtension const* content = object;
         while (content && !isContent(content)) {
             content = content->getOwner();
@@ -164,7 +165,8 @@ void QvContentDispatcher::fillSimulationState(Qv::QvSmartPtr<QvSimulationState> 
 
 // Changes
 
-/// Everybody hears, whatever one of them throws: that goes to whoever made the change.
+/// Modules and listeners are all told, even when one throws. The exception then reaches the caller that made the
+/// change.
 template <class Call>
 void QvContentDispatcher::change(Call const& call) const
 {
@@ -193,8 +195,8 @@ void QvContentDispatcher::tellInRound(QvExtension const* extension, bool spansSu
     }
 }
 
-/// Compares what everybody knows of the extension with what it has come to, and tells them: at once, unless that has to
-/// wait for a round.
+/// Compares what modules and listeners were told of the extension with its present state, and tells them the
+/// difference: at once, unless that has to wait for the end of a round.
 void QvContentDispatcher::tell(QvExtension* changed) const
 {
     for (Round* round = m_round; round; round = round->outer) {
@@ -219,13 +221,13 @@ void QvContentDispatcher::tell(QvExtension* changed) const
 
 bool QvContentDispatcher::hasToWait(QvExtension const* changed, Round const& round) const
 {
-    // What is new waits with the object that it comes into.
+    // A new extension has to wait when the object into which it comes does.
     QvExtension const* const inside = knownOf(changed) ? changed : changed->getOwner();
     return isKnownWithin(round.extension, changed) ||
            (round.spansSubtree ? isKnownWithin(inside, round.extension) : inside == round.extension);
 }
 
-/// The extension is that one, or known to be below it.
+/// The extension is `top`, or known to be below it.
 bool QvContentDispatcher::isKnownWithin(QvExtension const* extension, QvExtension const* top) const
 {
     Known const* known = knownOf(extension);
@@ -235,20 +237,20 @@ bool QvContentDispatcher::isKnownWithin(QvExtension const* extension, QvExtensio
     return known != nullptr;
 }
 
-/// Null when nobody has heard of the extension.
+/// Null when modules and listeners were not told of the extension.
 QvContentDispatcher::Known* QvContentDispatcher::knownOf(QvExtension const* extension) const
 {
     auto const known = m_known.find(extension);
     return known != m_known.end() ? &known->second : nullptr;
 }
 
-/// Where the extension stands in the content; null when it does not.
+/// The entry of the object in which the extension lies now, or m_top; null when it is not in the content.
 QvContentDispatcher::Known* QvContentDispatcher::placeOf(QvExtension const* extension) const
 {
     return m_topLevelExtensions.contains(extension) ? &m_top : knownOf(extension->getOwner());
 }
 
-/// What is listed, and then what is just coming or leaving.
+/// All listed extensions, and then those that are just being added or removed.
 QvContentDispatcher::Extensions QvContentDispatcher::everyKnown() const
 {
     auto const& listed = getAllExtensions();
@@ -288,7 +290,7 @@ std::vector<QvContentDispatcher::Known*> QvContentDispatcher::childrenOf(Known c
         }
     }
     if (children.size() < known.childCount) {
-        // Some have left it, of which not everybody has heard yet.
+        // Adds the children that have left the object already, but whose removal is still to be told.
         for (auto& [extension, child] : m_known) {
             if (child.above == &known && placeOf(extension) != &known) {
                 children.push_back(&child);
@@ -317,7 +319,7 @@ void QvContentDispatcher::_notifyAdd(QvExtension* extension, Known& above) const
         }
     });
     if (object) {
-        // Hooks may take out those that the walk has still to visit.
+        // Held, because hooks may remove children that the loop has still to visit.
         auto children = holdChildren(*object);
         putInOrder(children);
         for (auto& child : children) {
@@ -346,7 +348,7 @@ void QvContentDispatcher::_notifyRemove(Known& known) const
         _removeExtensionFromModules(extension, m_modules);
     }
     --known.above->childCount;
-    // It may die with this.
+    // The extension may be destroyed with its entry: that happens at the end, when the lock is open.
     std::unique_lock lock(m_lock);
     auto const forgotten = m_known.extract(extension);
     lock.unlock();
@@ -491,7 +493,7 @@ void QvContentDispatcher::unRegisterModule(QvSmartInterface<ISimulatorModule> co
     }
 }
 
-/// What the modules have, in the stored order: the children behind their object, or before it.
+/// The extensions that the modules have, in the stored order: the children behind their object, or before it.
 QvContentDispatcher::Extensions QvContentDispatcher::collectOffered(bool childrenFirst) const
 {
     Extensions offered;
@@ -537,8 +539,8 @@ void QvContentDispatcher::welcomeNewcomers() const
     }
 }
 
-/// The content may change meanwhile. The newcomer hears of that with the others, unless it has yet to hear of the
-/// extension at all.
+/// Tells a new module or listener of the content, which may change meanwhile. It is told of such a change with the
+/// others, unless it was not told of the changed extension at all yet.
 template <class Tell>
 void QvContentDispatcher::welcome(void const* newcomer, Extensions const& content, Tell const& tell) const
 {
@@ -554,7 +556,7 @@ void QvContentDispatcher::welcome(void const* newcomer, Extensions const& conten
     m_newcomer = nullptr;
 }
 
-/// Who has not heard of the extension yet, if anybody.
+/// The newcomer when it was not told of the extension yet, else null.
 void const* QvContentDispatcher::strangerTo(QvExtension const* extension) const
 {
     Known const* const known = m_newcomer ? knownOf(extension) : nullptr;
@@ -603,7 +605,8 @@ unsigned QvContentDispatcher::unignoreExtension(QvExtension* extension) const
     return 0;
 }
 
-/// An extension that comes into an object takes part in the ignore that covers it.
+/// Whether the fields of the extension are to gather their changes: as its own ignore says or, without one, as the
+/// object does into which it comes.
 bool QvContentDispatcher::gathersChanges(QvExtension const* extension, Known const& above) const
 {
     if (getIgnoreCount(extension) > 0) {
@@ -612,8 +615,8 @@ bool QvContentDispatcher::gathersChanges(QvExtension const* extension, Known con
     return !above.isOffered && above.extension.get()->getFieldsContainer()->_isExtensionAccumulatingNotifications();
 }
 
-/// Has the fields of an extension and of all below it gather their changes, or stop that. What is ignored itself below
-/// it does as its own ignore says, and what is not listed yet does when it comes.
+/// Has the fields of an extension and of all below it gather their changes, or stop that. An extension below it that is
+/// ignored itself does what its own ignore says. One that is not listed yet follows when it is added.
 void QvContentDispatcher::gatherChanges(QvExtension* top, bool gather) const
 {
     if (top->getFieldsContainer()->_isExtensionAccumulatingNotifications() == gather) {

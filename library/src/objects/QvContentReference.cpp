@@ -105,7 +105,7 @@ void QvContentReference::update(Change const& change)
     QvExtension* const registered = findRegistered();
     setTarget(m_strong || !QvContentRegistry::isIgnored(registered) ? registered : nullptr);
     _connectToRegistry();
-    // A target that died unnoticed may have left its address to the new one.
+    // The new target may have the address of the former one, when that has died meanwhile.
     bool const isSame = m_target.getAddress() == former.getAddress() && (!former.getAddress() || former.get());
     if (!isSame && extensionChangedCallback) {
         // A copy, as the callback may end the reference.

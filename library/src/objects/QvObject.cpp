@@ -83,7 +83,7 @@ void QvObject::removeAllChildren() noexcept
         try {
             _removeExtension(child.get());
         } catch (...) {
-            // A listener failed after the child had gone. The others must go too.
+            // A listener failed after the child had gone. The other children must go too.
             Qv::LogErrorNoThrow("QvObject: a listener of '%s' failed when '%s' was removed.\n", getName().c_str(),
                 child->getName().c_str());
         }
@@ -174,7 +174,8 @@ std::optional<ApplicationContext> QvObject::findQueue(QvExtension const& child) 
         if (auto const earlier = WaitingChanges::findEarlier(*this, child)) {
             return earlier;
         }
-        // An earlier change that this thread has asked for may just have taken the object into its application.
+        // The simulation thread may just have made the last of the earlier changes, which took the object into its
+        // application.
         if (!_isBusy()) {
             return {};
         }
@@ -207,7 +208,7 @@ bool QvObject::_isCompatible(QvExtension* extension)
     bool isCompatible = false;
     callPlugin(
         kFault, [&] { isCompatible = getIObject()->isCompatible(extension); }, *this, *extension);
-    // The implementation may have found another place for it.
+    // The implementation may have added the extension to another object.
     return isCompatible && isFree(extension);
 }
 
@@ -265,7 +266,8 @@ void QvObject::_addExtension(QvExtension* extension)
     ApplicationContext const context = getApplicationContext();
     auto const enter = [&](QvExtension* entering) {
         Qv::QvInputOutputContainer& fields = *entering->getFieldsContainer();
-        // Somebody may have to hear first that it has left its application, with all that is below it.
+        // An extension with KnownExtension handles keeps its former application until the last handle ends; so does all
+        // that is below it.
         bool const enters = context.isInApplication() || fields.mKnownCount == 0;
         if (enters) {
             fields._setApplicationContext(context);
@@ -291,8 +293,8 @@ void QvObject::_releaseName(std::string const& name)
     m_childrenByName.erase(name);
 }
 
-/// Answers false when the extension cannot come in after all: observers of its name may find it another place, or
-/// refuse every name that is free here.
+/// False when the extension cannot be added after all: an observer of its name may add it to another object, or replace
+/// every name that is free here.
 bool QvObject::nameNewChild(QvExtension* extension)
 {
     constexpr int kAttempts = 10;
@@ -304,7 +306,7 @@ bool QvObject::nameNewChild(QvExtension* extension)
             _releaseName(name);
             throw;
         }
-        // An observer may have chosen another one at once.
+        // An observer may have changed the name at once.
         if (extension->getName() == name && isFree(extension)) {
             return true;
         }
@@ -313,8 +315,8 @@ bool QvObject::nameNewChild(QvExtension* extension)
     return false;
 }
 
-/// Whoever is called may send the child away at once, or bring it back: the others then first hear the rest of what
-/// came before. So all hear the same in the same order.
+/// A listener may remove the child, or add it again, while it is called. The interrupted notification is then finished
+/// first, so that all listeners are told the same in the same order.
 void QvObject::tellListeners(QvExtension* child, bool comes, Qv::AllSteps& steps)
 {
     for (Round* round = m_round; round; round = round->outer) {
@@ -332,7 +334,8 @@ void QvObject::tellListeners(QvExtension* child, bool comes, Qv::AllSteps& steps
     m_round = round.outer;
 }
 
-/// All hear, whatever one of them throws: who misses a removal goes on with an extension that may be gone.
+/// All listeners are called, even when one throws: a listener that misses a removal would go on using an extension that
+/// may be gone.
 void QvObject::finish(Round& round)
 {
     while (round.next < round.listeners.size()) {
@@ -356,7 +359,7 @@ void QvObject::finish(Round& round)
 
 void QvObject::_addExtensionToList(QvExtension* extension)
 {
-    // The implementation or a listener may take the extension out again, which nobody else need own, or drop this.
+    // The implementation or a listener may remove the extension, which may have no other owner, or release this object.
     KnownExtension const known(extension);
     auto const self = Qv::holdIfOwned(this);
     if (!nameNewChild(extension)) {
@@ -373,7 +376,8 @@ void QvObject::_addExtensionToList(QvExtension* extension)
     Qv::AllSteps steps;
     steps.run([&] { QvContentRegistry::_updateOwner(extension, nullptr); });
 
-    // Each hook may send the child away, or even bring it back: whoever comes next knows that already.
+    // A hook may have removed the child, or even added it again. Then `stay` is no longer kNew, and the listeners were
+    // told of that already.
     Place& place = m_places.at(extension);
     if (place.stay == Stay::kNew && hasImplementation()) {
         static constexpr PluginFault kFault{Qv::LogDebug,
@@ -395,7 +399,7 @@ void QvObject::remove(QvExtension* extension)
         return;
     }
     if (auto const queue = findQueue(*extension)) {
-        // Also what is no child yet: its addition may be waiting.
+        // The extension need not be a child yet: its addition may be waiting.
         WaitingChanges::queue(*queue, *this, *extension,
             [weakThis = Qv::QvWeakPtr<QvObject>(this), weakExtension = Qv::QvWeakPtr<QvExtension>(extension)] {
                 auto const object = weakThis.lock();
@@ -419,7 +423,7 @@ void QvObject::_removeExtension(QvExtension* extension)
     KnownExtension const known(extension);
     auto const self = Qv::holdIfOwned(this);
     auto const place = m_places.find(extension);
-    // A hook may ask for the very removal that calls it.
+    // A hook that is called for a removal may remove the same child again.
     if (place == m_places.end() || place->second.stay == Stay::kFormer || place->second.stay == Stay::kLeaving) {
         return;
     }
@@ -441,7 +445,8 @@ void QvObject::_removeExtension(QvExtension* extension)
     Qv::AllSteps steps;
     steps.run([&] { QvContentRegistry::_updateOwner(extension, this); });
     if (QvObject* const object = extension->toObject()) {
-        // Before anybody is told: listeners may end meanwhile, and must not stay with an object that lives on.
+        // Before the listeners are told: one that is destroyed in such a call would stay registered with the removed
+        // object.
         std::lock_guard const lock(m_listenerLock);
         for (Listener* const listener : m_listeners) {
             if (listener->recursive) {
@@ -467,7 +472,7 @@ void QvObject::registerListener(Listener* listener)
     if (isRegistered(listener)) {
         return;
     }
-    // The dispatcher brings new content to the modules before anybody else works with it.
+    // The dispatcher offers new content to the modules before other listeners work with it.
     bool const isFirst = dynamic_cast<QvContentDispatcher*>(listener) != nullptr;
     m_listeners.insert(isFirst ? m_listeners.begin() : m_listeners.end(), listener);
     if (listener->recursive) {

@@ -89,8 +89,8 @@ Qv::QvSmartPtr<QvExtension> QvObject::_clone(QvContentID const& id, QvObject* ow
     return copy;
 }
 
-/// A new object of the same type, which the registry does not know yet. The error is that of a type that makes
-/// something else; it names the key.
+/// A new object of the same type, which the registry does not know yet. When the factory makes something else, the
+/// error is logged, with the key in the place of its %s.
 Qv::QvSmartPtr<QvObject> QvObject::makeSibling(char const* errorFormat) const
 {
     Qv::QvSmartPtr<QvExtension> made;

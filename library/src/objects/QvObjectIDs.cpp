@@ -24,7 +24,7 @@ namespace {
 
 using Identifier = QvContentID::Identifier;
 
-/// The same in all processes.
+/// Another id that follows from the given one: the same in all processes.
 QvContentID deriveID(QvContentID const& id)
 {
     QvContentID derived = QvContentID::createFromUuid(QvUuid::createFromName(id.toString()));
@@ -32,13 +32,13 @@ QvContentID deriveID(QvContentID const& id)
     return derived;
 }
 
-/// Inside an instance that of the definition's content.
+/// The identifier of the content itself: inside an instance, the one that it has in the definition.
 Identifier const& getOwnIdentifier(QvContentID const& id)
 {
     return id.getAncestors().empty() ? id.getIdentifier() : id.getAncestors().back().getIdentifier();
 }
 
-/// Doing it twice gives back the first identifier.
+/// Masking twice with the same key gives back the identifier.
 Identifier mask(Identifier const& identifier, QvContentID const& key)
 {
     Identifier const& source = getOwnIdentifier(key);
@@ -46,8 +46,8 @@ Identifier mask(Identifier const& identifier, QvContentID const& key)
     return {identifier.first ^ bits.first, identifier.second ^ bits.second};
 }
 
-/// Tells of each part of an extension that is to get the id: which one that part gets, and whether the two came from
-/// one file. Ids inside instances follow by themselves.
+/// Calls `visit` for each part of an extension that is to get `id`, with the id that the part gets then and whether
+/// both came from the same file. Ids inside instances follow by themselves.
 template <class Visit>
 void visitParts(QvExtension& extension, QvContentID const& id, Visit const& visit)
 {
@@ -62,11 +62,12 @@ void visitParts(QvExtension& extension, QvContentID const& id, Visit const& visi
     }
 }
 
-/// Whether other content has one of the ids that the extension and its parts would get. What came from one file stays
-/// together: a file that names the other one keeps the id of the whole only, and those of the parts follow from it.
+/// Whether other content has one of the ids that the extension and its parts would get. The ids of parts from the same
+/// file must fit the id of the whole: other files store only that one, and compute those of the parts from it.
 bool isTaken(QvExtension& extension, QvContentID const& id)
 {
-    // One without an owner is left over from former content. The whole does not give way to it.
+    // A holder without an owner is left over from former content. Then setIDs() gives another id to this extension, and
+    // the object around it can keep the wanted one.
     QvExtension const* const holder = QvContentRegistry::getExtension(id);
     bool isAnyTaken = holder && holder->getOwner();
     visitParts(extension, id, [&](QvExtension& part, QvContentID const& partID, bool isFromSameFile) {
@@ -85,7 +86,7 @@ Extension& topOf(Extension& extension)
     return *top;
 }
 
-/// It came from another file into a scene, and stands alone now.
+/// True when the extension is no longer in a scene: the top of its tree is an object from another file, or no object.
 bool isLeftOver(QvExtension const& extension)
 {
     QvObject const* const object = topOf(extension).toObject();
@@ -96,7 +97,7 @@ bool isLeftOver(QvExtension const& extension)
 void setIDs(QvExtension& extension, QvContentID const& wanted)
 {
     QvContentID const id = findFreeID(wanted);
-    // The parts first, while the ids that they had together are still there.
+    // The parts first: their new ids are computed from the former id of the extension.
     visitParts(extension, id, [](QvExtension& part, QvContentID const& partID, bool isFromSameFile) {
         (isFromSameFile ? setIDs : setFreeID)(part, partID);
     });

@@ -52,7 +52,7 @@ public:
         if (hasID(entry->second)) {
             return entry->second;
         }
-        // That one has got another id since. A second one may have had the same.
+        // The noted extension has got another id since. A second one may have the same raw id.
         auto const other = std::find_if(m_extensions.begin(), m_extensions.end(), hasID);
         return other == m_extensions.end() ? nullptr : other->get();
     }
@@ -70,7 +70,7 @@ public:
         });
     }
 
-    /// The children of an object that the definition has, too, by their names there.
+    /// The children of an object that have an original in the definition, by the names of the originals.
     using Counterparts = std::unordered_map<std::string, Qv::QvSmartPtr<QvExtension>>;
 
     void noteOutdatedChildren(QvObject& object, Counterparts const& counterparts)
@@ -88,7 +88,8 @@ public:
         }
     }
 
-    /// Once all objects have their children: until then the definition may have one of these in another place.
+    /// To be called when all objects have their children: until then an outdated child may turn out to belong to
+    /// another object.
     void removeOutdatedChildren()
     {
         for (auto const& [owner, child, successor] : m_outdated) {
@@ -97,7 +98,7 @@ public:
             }
             if (successor) {
                 QvContentRegistry::updateExtensionId(successor.get(), child->getContentID());
-                // It gave its entry away, and may live on elsewhere.
+                // The successor has taken over the child's entry, but the child may live on elsewhere.
                 QvContentRegistry::registerExtension(child.get());
             }
             owner->remove(child.get());
@@ -109,7 +110,7 @@ private:
     {
         Qv::QvSmartPtr<QvObject> owner;
         Qv::QvSmartPtr<QvExtension> child;
-        /// Takes over the name, and the references to the child.
+        /// Has the same name in the definition, and takes over the references to the child.
         Qv::QvSmartPtr<QvExtension> successor;
     };
 
@@ -124,7 +125,8 @@ using CloneMap = QvExtension::CloneMap;
 using FieldList = QvObject::FieldList;
 using ExtensionField = QvData::Field<QvExtension*>;
 
-/// The instance data of an object. An exception must not cost them: they are back at the latest when this ends.
+/// Captures the instance data of an object. The destructor restores them if restore() was not reached, so that an
+/// exception loses none.
 class CapturedInstanceData
 {
 public:
@@ -139,7 +141,7 @@ public:
 
     ~CapturedInstanceData()
     {
-        // An observer that throws costs its own item only: that one is not tried again.
+        // When an observer throws, only its own item is not tried again.
         while (std::any_of(m_items.begin(), m_items.end(), [](auto const& item) { return item.data; })) {
             try {
                 restore();
@@ -157,7 +159,8 @@ private:
     QvObject::InstanceData m_items;
 };
 
-/// Held, because hooks and observers may take it out of its owner while it is worked on.
+/// The copy of the extension, null when there is none. Held, because hooks and observers may remove it from its owner
+/// while it is in use.
 Qv::QvSmartPtr<QvExtension> cloneOf(CloneMap const& clones, QvExtension const* extension)
 {
     auto const entry = clones.find(extension);
@@ -166,7 +169,7 @@ Qv::QvSmartPtr<QvExtension> cloneOf(CloneMap const& clones, QvExtension const* e
 
 // Children
 
-/// An extension of the instance that has left the owner where the definition has it.
+/// An extension of the instance that lies in another object than the definition says.
 struct Misplaced
 {
     Qv::QvSmartPtr<QvObject> expectedOwner;
@@ -203,8 +206,8 @@ void _collectMisplacedExtensions(QvObject* expectedOwner, QvObject const& defini
 void putInPlace(std::vector<Misplaced> const& misplaced)
 {
     for (auto const& [expectedOwner, extension] : misplaced) {
-        // Asked while it still has an owner: a plug-in that throws must not cost content. Without its own plug-in
-        // nobody can tell what the extension is.
+        // Asked while the extension still has an owner: it would be lost if the plug-in throws. An extension whose own
+        // plug-in is missing is always put in place, because the object cannot tell what it is.
         bool const isWelcome =
             !extension->hasImplementation() || expectedOwner->getIObject()->isCompatible(extension.get());
         if (QvObject* const owner = extension->getOwner()) {
@@ -269,8 +272,8 @@ private:
 };
 
 /// Removes the fields that the source has lost and renames those that it has renamed. A source that was read from a
-/// file since the last synchronisation is known by the names and types of its fields only. What the code declares
-/// stays.
+/// file since the last synchronisation is known by the names and types of its fields only. Fields that the code
+/// declares stay.
 void alignFields(Container const& source, Container& target)
 {
     Relatives inSource(source);
@@ -311,7 +314,7 @@ void copyPointer(ExtensionField const& source, ExtensionField& target, CloneMap 
     if (auto const counterpart = cloneOf(clones, source.getContentId())) {
         target.setValue(counterpart.get());
     } else {
-        // By id: what it points at may not be loaded.
+        // Copies the content id: the extension may not be loaded.
         target.copyValue(source);
     }
 }
@@ -445,12 +448,15 @@ Qv::QvSmartPtr<QvObject> QvObject::instantiate(QvContentID const& id) const
 
 // Synchronisation
 
+/// The order of the steps matters. The definition and the instance leave their owners. Children move to where the
+/// definition has them, missing ones are made and outdated ones removed. Only then are fields copied: their pointers and
+/// links need the counterparts of all children. At the end the instance gets its own data back, over the copied values.
 bool QvObject::sync()
 {
     Qv::QvSmartPtr<QvObject> const held(this);
     Qv::QvSmartPtr<QvExtension> const target = m_definition.getExtension();
     Qv::QvSmartPtr<QvObject> const definition(target ? target->toObject() : nullptr);
-    // Both leave their owners for a while, which has to happen at once.
+    // The instance and its definition leave their owners for a while, which must not wait in a queue.
     QvObject const* const definitionOwner = definition ? definition->getOwner() : nullptr;
     if (_isBusy() || (definitionOwner && definitionOwner->_isBusy())) {
         Qv::LogError(
@@ -487,7 +493,7 @@ bool QvObject::sync()
             field->refreshObservers();
         }
     }
-    // They show the values of their sources again.
+    // Connected fields show the values of their sources again.
     for (auto const& field : connectedFields) {
         if (field) {
             Qv::transferValues(field->_getIncomingConnections());
@@ -512,7 +518,7 @@ void QvObject::_syncChildren(QvObject const* definition, Pool& pool, CloneMap& c
         QvContentID const id = QvContentID::createFromParentInstance(root->getContentID(), original->getContentID());
         Qv::QvSmartPtr<QvExtension> child(pool.find(id));
         if (!child) {
-            // One that has moved elsewhere gives back the id of its place here.
+            // An extension that has left this instance may still have the id. It gets another one.
             QvExtension* const moved = QvContentRegistry::getExtension(id);
             if (moved && QvContentRegistry::getExtension(root->getContentID()) == root) {
                 if (isKeptPart(*moved)) {
@@ -521,7 +527,7 @@ void QvObject::_syncChildren(QvObject const* definition, Pool& pool, CloneMap& c
                     moved->_setContentID(findFreeID(id));
                 }
             }
-            // Its own children follow below.
+            // Clones the extension alone: its children are made below.
             auto const isOriginal = [original](QvExtension const* extension) { return extension == original; };
             child = original->_clone(id, this, true, clones, isOriginal, false, false);
             if (!child || child->getOwner() != this) {
@@ -602,7 +608,7 @@ void QvObject::_synchronizeImplementations(QvExtension* target, QvExtension cons
 
 namespace {
 
-/// Also while its plug-in is missing: what it keeps then would be gone for good.
+/// True also while the plug-in of the extension is missing: else its instance data would be lost.
 template <class T>
 bool isMadeAs(QvExtension const& extension)
 {
@@ -688,7 +694,8 @@ void QvObject::_createLostExtensionsFromInternalInstanceData(InstanceData& items
 
 namespace {
 
-/// Whoever waits for the missing definition finds this one, which keeps its id whatever they throw.
+/// Gives the definition the missing id for a moment, so that references which wait for that id find this definition and
+/// follow it to its own id. It gets its own id back even when a listener throws.
 void standInFor(QvContentID const& missing, QvObject& definition)
 {
     QvContentID const ownID = definition.getContentID();
@@ -730,7 +737,7 @@ void QvObject::replaceDefinition(QvObject* definition)
     m_definition = newID;
     m_definitionFileName = definition->m_definitionFileName;
     sync();
-    // An ignored one cannot be reached, but has its id.
+    // An ignored definition cannot be reached, but is registered: then nothing is missing.
     if (!wasLoaded && !previousID.isNull() && !QvContentRegistry::isRegistered(previousID)) {
         standInFor(previousID, *definition);
     }

@@ -13,7 +13,8 @@
 namespace QvSim::WaitingChanges {
 namespace {
 
-/// An extension that may have died since. While somebody holds this, no other extension has the same one.
+/// Identifies an extension, which may have died since. While this pointer is held, no other extension gets the same
+/// one.
 using Identity = std::shared_ptr<Qv::QvRefCount::RefCountData>;
 
 /// The changes of one extension or tree. While the simulation thread makes a change, hooks there go on with the same
@@ -22,7 +23,7 @@ struct Line
 {
     ApplicationContext context;
     int waiting = 0;
-    /// Those under way included.
+    /// The waiting changes and those that are being made.
     int incomplete = 0;
 };
 
@@ -33,9 +34,9 @@ struct Table
     std::mutex mutex;
     /// By the extension that comes or goes.
     Lines moves;
-    /// By the object to which or from which it does or, outside an application, by the top of that object's tree.
+    /// By the object that gains or loses the extension or, outside an application, by the top of that object's tree.
     Lines trees;
-    /// Most of the time there are none, and nobody takes the lock.
+    /// Mostly 0: findEarlier() then saves the lock.
     std::atomic<int> changeCount = 0;
 };
 
@@ -56,7 +57,8 @@ QvExtension const& treeOf(QvObject const& object)
     return *top;
 }
 
-/// Stands in the lines until it is complete, or until an application that ends drops its queue.
+/// A change that waits or is being made. It is counted in its lines until it is complete, or until an application that
+/// ends drops its queue.
 class Change
 {
 public:
