@@ -8,8 +8,9 @@
 
 namespace QvSim {
 
-/// How to report what plug-in code throws: the level, a message for standard exceptions and one for all others. Both
-/// tell the arguments of the call in their order; the first one ends with the exception's text.
+/// How to log an exception from plug-in code: the log function, a message for standard exceptions and one for all
+/// others. Both messages take the further arguments of callPlugin() in their order; the first one takes the exception's
+/// text at the end.
 struct PluginFault
 {
     void (*log)(char const* format, ...);
@@ -19,7 +20,7 @@ struct PluginFault
 
 namespace implementation {
 
-/// Objects are told by their names, texts and numbers as they are.
+/// The name of an argument that has one; texts and numbers as they are.
 template <class T>
 auto toMessageArgument(T const& argument)
 {
@@ -33,8 +34,8 @@ auto toMessageArgument(T const& argument)
 
 } // namespace implementation
 
-/// Calls plug-in code. What it throws ends here: `report` hears the text of a standard exception, or null, and the
-/// answer is false.
+/// Calls plug-in code. An exception ends here: `report` gets the text of a standard exception, or null for any other,
+/// and the result is false.
 template <class Call, class Report>
 requires std::is_invocable_v<Report const&, char const*>
 bool callPlugin(Call&& call, Report const& report)

@@ -12,8 +12,8 @@
 
 namespace QvSim {
 
-/// The errors of an extension, or its information texts: each text once, in the order of their coming. The root of the
-/// extension's fields owns them.
+/// The errors of an extension, or its information texts: each text once, in the order in which they were added. The
+/// root of the extension's fields owns them.
 ///
 /// Any thread may read and change the list. A field array shows it to observers, connections and copies, and belongs to
 /// the extension's thread like all its fields: changes reach it when that thread calls show().
@@ -26,10 +26,10 @@ public:
 
     // Any thread
 
-    /// False for an empty text, and for one that the list has.
+    /// False for an empty text, and for one that is in the list already.
     bool add(std::string const& text);
-    /// Puts a text in the place of another, or behind all when the list does not have that. An empty one only takes the
-    /// other away.
+    /// Puts a text in the place of `former`, or at the end when `former` is not in the list. An empty text only removes
+    /// `former`.
     void replace(std::string const& former, std::string const& text);
     void remove(std::size_t index);
     void removeIf(std::function<bool(std::string const&)> const& matches);
@@ -53,13 +53,13 @@ public:
         return &field == &m_fields || field.getParent() == &m_fields;
     }
 
-    /// Brings the fields up to date. Whoever hears of that may change the list again.
+    /// Brings the fields up to date. Their observers may change the list again.
     void show();
-    /// Takes over what somebody has written to the fields: to one of them, or to the array.
+    /// Takes over into the list what others than show() have written to a field or to the array.
     void onFieldChanged(QvData::FieldBase const& field);
 
 private:
-    /// Somebody may have written the same text to several fields.
+    /// A multiset: several fields may have been given the same text.
     using Texts = std::multiset<std::string>;
 
     void enter(std::size_t index, std::string const& text);

@@ -38,7 +38,7 @@ public:
     virtual void onExtensionRemoved(QvExtension* extension);
     virtual void onFillSimulationState(Qv::QvSmartPtr<QvSimulationState> state) const;
     virtual void onApplicationModeChange(eApplicationMode previous, eApplicationMode next);
-    /// After all other content.
+    /// The state of a module is restored after that of all other content.
     int getRestoreStatePriority() const override;
 
     /// Null while the module is in no application.

@@ -20,14 +20,14 @@ class FieldBase;
 
 namespace QvSim {
 
-/// Those who look for fields that an extension does not have. They are called when another search may find more: after
-/// fields have come or have got new names. One observer serves them all, however many fields leave one by one.
+/// A waiting list for fields that an extension does not have yet. After fields were added or renamed it calls each
+/// waiting function once, to search again. All of them share one observer.
 ///
-/// The field tree of the extension owns it. Like every observer it hears nothing while the extension rests.
+/// The field tree of the extension owns it. Like all observers it is not called while the extension is inactive.
 class MissingFields
 {
 public:
-    /// Ends the waiting when it is dropped.
+    /// Keep this pointer while the function is to wait: without it the function is not called.
     using Waiter = std::shared_ptr<std::function<void()>>;
 
     explicit MissingFields(Qv::QvInputOutputContainer& fields);
@@ -35,10 +35,12 @@ public:
 
     /// Calls the function once, when it is time to search again.
     [[nodiscard]] Waiter wait(std::function<void()> search);
-    /// For somebody whose field is just dying: calls the function once, when the field has left.
+    /// For callers whose field is being destroyed: a search now would still find that field. Calls the function once,
+    /// after the field has left the tree.
     [[nodiscard]] Waiter waitForEnd(std::function<void()> search);
 
-    /// A field has come. The tree reports it to its observers later.
+    /// Called when a field was added or renamed. The waiting functions are called with the next change of the tree's
+    /// structure that is reported to observers.
     void _noteArrival() { m_hasArrivals = true; }
 
 private:
@@ -48,7 +50,7 @@ private:
     void onChanged(QvData::FieldBase const& changed);
 
     Qv::QvInputOutputContainer& m_fields;
-    // Registered while somebody waits.
+    // Both are registered while functions wait.
     QvData::DelegateConnection m_observer;
     QvData::DelegateConnection m_nameObserver;
     bool m_hasArrivals = false;

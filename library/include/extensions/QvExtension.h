@@ -66,7 +66,7 @@ public:
     QvExtension& operator=(QvExtension const&) = delete;
     ~QvExtension() override;
 
-    // What an object does its own way. Plug-ins rely on the order.
+    // Virtual functions. Never add, remove or reorder any: compiled plug-ins call them by their position in the vtable.
 
     char const* getClassName() const override;
     /// Restricted characters are replaced, and the owner makes the name unique among its children. An empty name brings
@@ -75,15 +75,16 @@ public:
     /// The extension as an object; null for everything else.
     virtual QvObject* toObject();
     virtual QvObject const* toObject() const;
-    /// Removes a field that was added at run time and answers its former position, or kLastIndex.
+    /// Removes a field that was added at run time. Returns its former position, or kLastIndex when there is no such
+    /// field.
     virtual unsigned long removeInput(Qv::QvID const& id);
     virtual unsigned long removeOutput(Qv::QvID const& id);
     virtual unsigned long removeParameter(Qv::QvID const& id);
     /// Adds the state of the extension and of everything below it.
     virtual void fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state) const;
-    // Those with `recursive` take in the children of an object.
+    // With `recursive` true the children of an object are included.
     virtual std::string getAllErrors(bool recursive) const;
-    /// An implementation that is not active has none.
+    /// False while the extension has an implementation and is not active.
     virtual bool hasError(bool recursive) const;
     virtual bool hasInfo(bool recursive) const;
     virtual std::string getAllInfos(bool recursive) const;
@@ -95,7 +96,7 @@ public:
     virtual void _fillState(QvExtensionState& state);
     virtual void _restoreState(QvExtensionState const& state);
     virtual void _restorePositionsAndOutputs(QvExtensionState const& state);
-    /// Answers whether the loaded values are to be copied into the fields.
+    /// Returns whether the loaded values are to be copied into the fields.
     virtual bool _onPreLoadImplementation(QvData::Container* loaded);
     virtual void _onPostLoadImplementation(QvData::Container* loaded);
     virtual void _setContentID(QvContentID const& id);
@@ -170,8 +171,8 @@ public:
     void removeError(std::string const& text, bool exact);
     void clearErrors();
     void _removeErrorsEndingWith(std::string const& ending);
-    /// Puts an error in the place of another, or behind all when there is no such one. An empty one only takes the
-    /// other away.
+    /// Puts an error in the place of `former`, or at the end when there is no such error. An empty text only removes
+    /// `former`.
     void _replaceError(std::string const& former, std::string const& error);
     unsigned long getErrorCount() const;
     /// Empty beyond the end. The text may change or go as soon as another thread changes the list.
@@ -193,7 +194,7 @@ public:
 
     // QvExtensionImplementation.cpp: the implementation, and what a file holds for it
 
-    /// Null until somebody asks for it: see implementationAs.
+    /// May be null: implementationOf() first makes the one that stands in for a missing plug-in.
     IExtension* getIExtension() const { return m_implementation; }
 
     /// False while a plug-in is missing.
@@ -259,7 +260,7 @@ private:
 
     /// Owned. No smart pointer: fields that leave the tree while it is deleted still ask for it.
     Qv::QvInputOutputContainer* m_fields = nullptr;
-    /// Changes on the simulation thread. Others look at it before they hand their additions and removals over.
+    /// Changes on the simulation thread. Other threads read it before they queue their additions and removals there.
     std::atomic<QvObject*> m_owner{nullptr};
     QvFactoryKey m_creationKey;
     QvContentID m_contentID;

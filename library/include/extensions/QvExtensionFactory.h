@@ -38,8 +38,8 @@ public:
 
     /// Null when no plug-in provides the type.
     static Qv::QvSmartPtr<QvExtension> create(QvFactoryKey const& key);
-    /// For content that has to stay when it cannot be made. What the type throws is reported as an error, and the
-    /// answer is null, as without the plug-in.
+    /// For content that has to stay when it cannot be made. An exception from the type's function is reported as an
+    /// error, and the result is null, as without the plug-in.
     static Qv::QvSmartPtr<QvExtension> tryCreate(QvFactoryKey const& key);
 
     /// A key without uuid gets the one derived from its names. False for an incomplete key and a taken uuid.

@@ -32,7 +32,7 @@ class QvExtension;
 class QvObject;
 
 /// Knows every live connection of the process and the extensions of its applications, and puts these into the order in
-/// which they feed each other: whoever updates them in this order works with the values of the same frame.
+/// which they feed each other: when they are updated in this order, each works with the values of the same frame.
 ///
 /// Any thread may call, but asks about a field or an extension only on the thread that this belongs to. Listeners and
 /// visitors are called without a lock: they may ask the sorter, make connections and end them.
@@ -45,7 +45,7 @@ public:
         std::uint64_t registrationNumber;
     };
 
-    /// Hears of every connection of the process, on the thread that makes or ends it.
+    /// Is told of every connection of the process, on the thread that makes or ends it.
     class Listener : public Qv::QvRefCount
     {
     public:
@@ -56,7 +56,8 @@ public:
     using Connections = std::vector<Qv::QvConnectionBase*>;
 
     static QvExtensionSorter& instance();
-    /// False before the first use and once the process has destroyed the sorter: to be asked by whatever may run then.
+    /// False before the first use and once the process has destroyed the sorter. Code that may run that late has to ask
+    /// this before it calls instance().
     static bool hasInstance();
 
     QvExtensionSorter(QvExtensionSorter const&) = delete;
@@ -79,7 +80,7 @@ public:
 
     bool _isBuilt() const { return m_built; }
 
-    /// Grows with every build that found changes: whoever sorted at this number need not sort again.
+    /// Grows with every build that found changes: an array that was sorted at this number need not be sorted again.
     std::uint32_t getLastBuildNumber() const { return m_buildNumber; }
 
     bool hasGraphCycle() const { return m_hasCycle; }
@@ -87,12 +88,13 @@ public:
     /// The graph as a Graphviz text.
     std::ostream& toDot(std::ostream& out) const;
 
-    // In the order in which the connections were made. One from the extension to itself stands twice among all.
+    // In the order in which the connections were made. A connection from the extension to itself stands twice in
+    // getConnections(extension).
     void getConnections(Connections& out) const;
     Connections getConnections(QvExtension* extension) const;
     Connections getConnectionsFrom(QvExtension* extension) const;
     Connections getConnectionsTo(QvExtension* extension) const;
-    /// Those that join the children of two objects, in either direction.
+    /// The connections between children of the two objects, in either direction.
     Connections getConnectionsBetween(QvObject const* a, QvObject const* b) const;
     void _foreachConnection(QvExtension* extension, std::function<void(Qv::QvConnectionBase const*)> visit);
     bool isFieldConnected(QvData::FieldBase const* field) const;
@@ -107,8 +109,8 @@ public:
     /// An end of the connection has come to another extension, or the connection has changed its part in the order.
     void _updateConnection(Qv::QvConnectionBase* connection);
 
-    /// The listener hears at once of all connections, as if they were just added or removed. Other threads that end one
-    /// of them wait until it has heard of that.
+    /// The listener is told at once of all connections, as if they were just added or removed. Another thread that ends
+    /// a connection waits while the listener is being told of that one.
     void registerListener(Listener* listener);
     /// No other thread is in a call to the listener any more when this returns.
     void unregisterListener(Listener* listener);
@@ -131,7 +133,8 @@ private:
     std::unique_ptr<ExtensionGraph> m_graph;
     Listeners m_listeners;
     mutable Qv::CallsUnderWay<Listener> m_calls;
-    /// Those that somebody hears of who did not make them: they must not end meanwhile.
+    /// Connections that forEachRemaining() is passing to a listener or visitor. _removeConnection() on another thread
+    /// waits for the end of that call, as the connection is deleted then.
     mutable Qv::CallsUnderWay<Qv::QvConnectionBase> m_visits;
     /// Guards all of this. Nobody is called while it is held.
     mutable QvPlatform::Mutex m_lock;

@@ -9,8 +9,8 @@ namespace QvSim {
 /// Names one extension type: its uuid is the type's identity, category and type name it for people (and stand in for a
 /// missing uuid), and the plug-in name tells the factory which plug-in provides it.
 ///
-/// A plain value. The plug-in name comes from files and other processes too: whoever loads a plug-in by it checks first
-/// that it is a bare name.
+/// A plain value. The plug-in name comes from files and other processes too: before a plug-in is loaded by it, check
+/// that it is a bare name without a path.
 struct QvFactoryKey
 {
     QvUuid uuid = QvUuid::NullUuid();

@@ -25,16 +25,17 @@ class QvObject;
 
 namespace Qv {
 
-/// The root of an extension's field tree: name, errors, information texts, inputs, outputs and parameters. Here the
-/// extension's life meets its fields: whether observers are called, what waits for the simulation thread, and when the
-/// implementation hears that it is active.
+/// The root of an extension's field tree: name, errors, information texts, inputs, outputs and parameters. It decides
+/// whether observers are called, keeps the notifications that wait for the simulation thread, and tells the
+/// implementation when the extension becomes active or inactive.
 ///
 /// The extension owns it. It belongs to the extension's thread: in an application that is the simulation thread,
-/// outside the one that made the extension or took it out of its application. What other threads may use says so.
+/// outside the one that made the extension or took it out of its application. Functions that other threads may call say
+/// so.
 class QvInputOutputContainer : public QvData::Container
 {
 public:
-    /// Hears how many output fields of the extension are observed. It unregisters itself before it goes.
+    /// Is told how many output fields of the extension are observed. It unregisters itself before it is destroyed.
     class OutputObserverListener
     {
     public:
@@ -59,7 +60,7 @@ public:
     /// How many simulator modules manage the extension.
     std::int32_t getManageCount() const { return m_manageCount.load(std::memory_order_relaxed); }
 
-    // Both answer the new count; a negative one is the caller's fault and its to report.
+    // Both return the new count. A negative one is an error of the caller, who has to report it.
     std::int32_t _incrementManageCount();
     std::int32_t _decrementManageCount();
 
@@ -67,9 +68,10 @@ public:
     void _activate();
     void _deactivate();
 
-    /// Offers the extension to modules by the call, or takes it away from them: `leaving` of those that manage it then
-    /// cease to. The implementation is no longer active before the first of them hears, when no other manages it, and
-    /// active when the last has heard. Several contents may offer an extension, also from inside one another's calls.
+    /// Runs `call`, which offers the extension to modules or takes it away from them; `leaving` is the number of
+    /// modules that stop managing it there. When no other module manages it, onInactive() runs before `call`. When a
+    /// module manages it afterwards, onActive() runs after the outermost `call`: several dispatchers may offer an
+    /// extension, also from inside one another's calls.
     template <class Call>
     void _tellModules(std::int32_t leaving, Call const& call)
     {
@@ -99,14 +101,15 @@ public:
 
     QvData::Field<std::string> const& getNameField() const { return m_name; }
 
-    // The extension's name, that of its owner, isActive() and its application, for any thread.
+    // These four may be called on any thread. They return the extension's name, the name of its owner, the same as
+    // QvExtension::isActive(), and the application.
     std::string _getNameOnAnyThread() const;
     /// Empty without an owner.
     std::string _getOwnerNameOnAnyThread() const;
     bool _isActiveOnAnyThread() const;
     QvSim::ApplicationContext _getApplicationContextOnAnyThread() const;
 
-    // The lists, which any thread may use: whoever has changed one calls _showTexts().
+    // The lists, which any thread may use. After a change, call _showTexts().
 
     QvSim::ExtensionTexts& _getErrorTexts() { return m_errors; }
 
@@ -115,7 +118,7 @@ public:
     /// Has the fields below show the lists: at once on the extension's thread, otherwise as soon as that gets to it.
     void _showTexts();
 
-    // With what other threads have reported so far.
+    // The fields, after they were brought up to date with what other threads have reported.
 
     QvSim::ExtensionTexts::Fields& getErrors()
     {
@@ -146,7 +149,8 @@ public:
     QvData::Container const& getParameters() const { return m_parameters; }
 
 private:
-    /// By address, which may come to belong to another field.
+    /// By address. A reference that is empty belongs to a field that has died, whose address another field may have
+    /// now.
     using PendingFields = std::map<QvData::FieldBase const*, QvData::Reference<QvData::FieldBase>>;
 
     static void addPending(PendingFields& pending, QvData::FieldBase const& field);
@@ -163,12 +167,13 @@ private:
     QvData::ReportingField<std::string, QvInputOutputContainer> m_name;
     QvSim::QvExtension* m_owner;
     std::atomic<std::int32_t> m_manageCount = 0;
-    /// As the implementation knows. Whoever manages the extension without being offered it tells that himself.
+    /// What the implementation was told last. _incrementManageCount() outside _tellModules() does not tell it: the
+    /// caller has to call _activate().
     bool m_isActive = false;
     int m_tellingDepth = 0;
 
 public:
-    /// How many know the extension, and have to hear of its end before it leaves its application: see KnownExtension.
+    /// The number of KnownExtension handles. The extension stays in its application until it is 0.
     int mKnownCount = 0;
     /// The number of output fields with at least one observer. Changed by the two operations above only.
     std::int32_t mOutputIsObserved = 0;
@@ -176,25 +181,27 @@ public:
     std::int32_t mOutputIsConnected = 0;
 
 private:
-    // They hear of changes like observers do.
+    // Mutable: _notifyChanged() is constant and has to bring them up to date.
     mutable QvSim::ExtensionTexts m_errors;
     mutable QvSim::ExtensionTexts m_informations;
     QvData::Container m_inputs;
     QvData::Container m_outputs;
     QvData::Container m_parameters;
     QvSim::ApplicationContext m_applicationContext;
-    /// The application may have ended since the extension joined the sorter.
+    /// The extension is registered with the sorter. Its application may have ended since, so the context does not tell
+    /// that.
     bool m_inSorter = false;
-    /// What changed while the extension was ignored: their observers are called when it is activated.
+    /// The fields that changed while the extension was ignored: their observers are called when it is activated.
     mutable PendingFields m_pendingActivation;
-    /// Containers with new fields, until their observers have heard of them: in an application that calls them.
+    /// Containers that got new fields. reportNewFields() has their observers called on the simulation thread; until
+    /// then they wait here, while the extension is inactive or in no application.
     mutable PendingFields m_pendingApplication;
     bool m_isEditing = true;
-    /// Made for the first who misses a field.
+    /// Made by the first call of getMissingFields().
     std::unique_ptr<QvSim::MissingFields> m_missingFields;
     std::set<OutputObserverListener*> m_outputObserverListeners;
 
-    /// Held to change what other threads read: the application context and what follows here.
+    /// Held to change what other threads read: the application context and the members below.
     mutable QvPlatform::Mutex m_lock;
     /// The value of the name field.
     std::string m_sharedName;

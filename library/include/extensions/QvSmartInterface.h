@@ -18,8 +18,8 @@ namespace QvSim {
 /// T.
 ///
 /// Handles may be copied and dropped on any thread; a handle is bound to an extension on the thread that owns the
-/// content. Like every strong pointer, a handle that is the first owner of an extension takes that with it when it
-/// goes: to ask what an extension is, use implementationAs.
+/// content. Like every strong pointer, a handle that is the first owner of an extension deletes it at its own end. To
+/// ask what an extension is, use implementationAs.
 template <class T>
 class QvSmartInterface
 {
@@ -57,7 +57,7 @@ public:
     {
     }
 
-    /// What the handle held is released last: whatever its end sets off finds the handle in its new state.
+    /// The former extension is released last: code that runs at its end finds the handle in its new state.
     QvSmartInterface& operator=(QvSmartInterface other) noexcept
     {
         std::swap(m_extension, other.m_extension);

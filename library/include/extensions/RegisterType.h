@@ -22,7 +22,7 @@ bool registerType(QvFactoryKey const& key)
                           : std::is_base_of_v<QvObject, Node>        ? QvExtensionFactory::kObject
                                                                      : QvExtensionFactory::kExtension;
     auto const create = [](QvFactoryKey const& registeredKey) -> QvExtension* {
-        // Whatever the implementation's constructor throws takes the node with it.
+        // The node is deleted when the implementation's constructor throws.
         auto node = std::make_unique<Node>();
         // The key gives the node its name, which the constructor may read.
         node->_setCreationKey(registeredKey);

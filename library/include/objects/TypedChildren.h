@@ -17,7 +17,7 @@ public:
     /// The live list: it changes as children come and go.
     List const& get() const { return m_list; }
 
-    /// False when the extension is of another kind or is nobody's child.
+    /// False when the extension is of another kind or has no owner.
     bool insert(QvExtension* child)
     {
         QvObject* const owner = implementationAs<T>(child) ? child->getOwner() : nullptr;

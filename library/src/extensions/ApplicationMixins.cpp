@@ -15,7 +15,7 @@ namespace QvSim {
 
 namespace {
 
-/// Under the name of its extension, when it is one.
+/// Gives the log the name of the extension, or an empty one when the object is no extension.
 struct Named
 {
     std::string const& getName() const

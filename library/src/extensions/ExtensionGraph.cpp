@@ -277,7 +277,8 @@ ExtensionGraph::Loops ExtensionGraph::_build()
     return loops;
 }
 
-/// Makes the edges. An interface is no node of its own: who feeds it feeds those that it passes the values on to.
+/// Makes the edges. A high-level interface (QHL) gets no node: a connection into one of its fields becomes edges to all
+/// extensions that this field feeds.
 void ExtensionGraph::_processConnections()
 {
     m_edges.clear();
@@ -312,7 +313,7 @@ void ExtensionGraph::_processQHLConnections(
         if (entry == fromInterfaces.end()) {
             _addToAdjacencyMap(origin, record->sinkNode);
         } else if (visited.insert(record->ends.sink).second) {
-            // Interfaces may pass values round in a ring.
+            // Visited once only: high-level interfaces may pass values round in a ring.
             _processQHLConnections(entry->second, origin, fromInterfaces, visited);
         }
     }

@@ -12,8 +12,8 @@
 namespace QvSim {
 
 /// The extensions and connections that the sorter knows, and the order that follows from them. The sorter owns it and
-/// lets one thread at a time use it. It calls nobody, as fields and connections may belong to other threads: it is told
-/// what it has to know of them.
+/// lets one thread at a time use it. It calls no function of fields and connections, which may belong to other threads:
+/// what it needs of them comes in as Ends.
 class ExtensionGraph
 {
 public:
@@ -34,7 +34,7 @@ public:
 
     struct Connection
     {
-        /// Tells the order of addition, and a connection from a later one at the same address.
+        /// Grows with each addition. Tells a connection from a later one at the same address.
         std::uint64_t number;
         Qv::QvConnectionBase* connection;
     };
@@ -43,13 +43,13 @@ public:
     struct Loops
     {
         bool exist = false;
-        /// None when all of them wait for extensions that are in no application.
+        /// Empty when all extensions without a place wait for ones that are in no application.
         std::vector<Qv::QvSmartPtr<QvExtension>> extensions;
     };
 
     static constexpr std::uint32_t kNoRank = ~std::uint32_t();
 
-    // These answer whether anything has changed.
+    // These return whether anything has changed. _removeConnectionsFromMap() removes the one given connection.
     bool addExtension(QvExtension* extension);
     bool removeExtension(QvExtension* extension);
     bool addConnection(Qv::QvConnectionBase* connection, Ends const& ends);
@@ -60,7 +60,7 @@ public:
 
     std::vector<QvExtension*> getExtensions() const;
     std::vector<Connection> getConnections() const;
-    /// Those that join the children of two objects, in either direction.
+    /// The connections between children of the two objects, in either direction.
     std::vector<Connection> getConnectionsBetween(QvObject const* a, QvObject const* b) const;
 
     Loops _build();
@@ -130,7 +130,7 @@ private:
 
     std::vector<Member> m_members;
     std::vector<Node> m_freeNodes;
-    // Both in the order of addition, with gaps for what has ended.
+    // Both in the order of addition, with gaps for entries that have ended.
     std::vector<Registration> m_registrations;
     std::vector<Record> m_records;
     std::uint64_t m_nextRegistration = 0;

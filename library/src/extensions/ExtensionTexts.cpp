@@ -201,8 +201,8 @@ void ExtensionTexts::onFieldChanged(QvData::FieldBase const& field)
     }
 }
 
-/// Somebody else than show() has written to the fields. Copies the fields into the list, then repeats the additions and
-/// removals that the fields had not shown yet.
+/// Called when others than show() have written to the fields. Copies the fields into the list, then repeats the
+/// additions and removals that the fields had not shown yet.
 void ExtensionTexts::adoptFields()
 {
     std::vector<std::string> added;
@@ -216,7 +216,7 @@ void ExtensionTexts::adoptFields()
     m_added.clear();
     m_list.clear();
     for (auto const* const field : m_fields.items()) {
-        // A text that stays keeps its address: somebody may be reading it.
+        // A text that stays keeps its address: another thread may be reading it.
         auto known = former.extract(field->getValue());
         m_list.push_back(known ? m_sorted.insert(std::move(known)) : m_sorted.insert(field->getValue()));
     }

@@ -58,8 +58,8 @@ void MissingFields::onChanged(QvData::FieldBase const& changed)
         std::exchange(m_observer, {}).destroy();
         std::exchange(m_nameObserver, {}).destroy();
     }
-    // What they find moves values, whose observers may end the extension and this with it. One that fails must not cost
-    // the others their search: they wait no longer.
+    // A search that finds its field may transfer a value, whose observers may destroy the extension and this object.
+    // The others are called even when one throws: they are in no list any more.
     Qv::AllSteps steps;
     for (auto const& entry : due) {
         if (Waiter const waiter = entry.lock()) {

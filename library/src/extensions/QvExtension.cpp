@@ -72,8 +72,8 @@ unsigned long removeField(QvData::Container& container, Qv::QvID const& id)
     return position;
 }
 
-/// Taking out those that equal the text or, when `exact` is false, contain it. The text is a copy: it may come from the
-/// list itself.
+/// Removes the texts that equal the given one or, when `exact` is false, contain it. `text` is a copy, because the
+/// caller's text may lie in the list itself.
 void removeTexts(ExtensionTexts& texts, std::string const text, bool exact)
 {
     if (exact) {
@@ -102,7 +102,8 @@ QvExtension::~QvExtension()
     m_fields = nullptr;
 }
 
-/// Other threads that hear of a connection may look at its fields until it has ended.
+/// Ends the connections while the fields are whole: other threads that are told of a connection may read its fields
+/// until it has ended.
 void QvExtension::endConnections() noexcept
 {
     if (!QvExtensionSorter::hasInstance()) {
@@ -118,7 +119,7 @@ void QvExtension::endConnections() noexcept
 void QvExtension::_unregisterForDestruction() noexcept
 {
     endConnections();
-    // Only somebody who deletes an extension by hand leaves it with an owner. The registry calls that an error, which
+    // An extension still has an owner here only when it was deleted by hand. The registry calls that an error, which
     // throws while an application exists, but the extension has to leave the registry all the same.
     try {
         QvContentRegistry::unregisterExtension(this);
@@ -173,7 +174,8 @@ void QvExtension::_setContentID(QvContentID const& id)
 {
     QvContentID const previous = m_contentID;
     m_contentID = id;
-    // Another extension may hold the previous id: this one was refused it then. It must not lose its place.
+    // If another extension holds the previous id, this one was never registered: updateExtensionId() would remove the
+    // entry of the other one.
     QvExtension const* const holder = QvContentRegistry::getExtension(previous);
     if (holder && holder != this) {
         QvContentRegistry::registerExtension(this);

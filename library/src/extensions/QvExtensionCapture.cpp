@@ -42,7 +42,7 @@ public:
     }
 
 private:
-    /// A copy: who hears of a restored value may capture the state anew.
+    /// A copy: an observer of a restored value may capture the state anew.
     std::string const m_records;
     ByteReader m_bytes;
     std::int32_t m_version = 0;

@@ -52,7 +52,7 @@ Qv::QvSmartPtr<QvExtension> QvExtension::_clone(QvContentID const& id, QvObject*
     if (!copy) {
         copy = new QvExtension;
     }
-    // It entered the registry under an id of its own when it was made.
+    // The copy entered the registry under an id of its own when it was made.
     QvContentRegistry::unregisterExtension(copy.get());
     copy->_setContentID(id);
     _copyTo(copy.get(), copyData);

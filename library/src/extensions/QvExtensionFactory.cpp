@@ -118,8 +118,8 @@ private:
         std::size_t nextPurge = 16;
     };
 
-    /// True for an extension that its type made before and answered again. It has other owners: a new one needs no
-    /// search.
+    /// True for an extension that its type's function has returned before. Such an extension has other owners, so that
+    /// a new one needs no search.
     static bool isKnown(List const& list, QvExtension const* extension)
     {
         return extension->_getRefCountData()->getRefCount() > 1 &&
@@ -185,7 +185,7 @@ QvExtension* createFromDerivedUuid(QvFactoryKey const& key, QvFactoryKey* regist
     return QvExtensionFactory::_create(derived, registeredKey);
 }
 
-/// The extension has no owner yet; null when nobody can make it.
+/// The extension has no owner yet; null when no plug-in provides the type.
 QvExtension* make(QvFactoryKey const& key, QvFactoryKey* registeredKey)
 {
     QvExtension* extension = key.uuid.isNull() ? nullptr : QvExtensionFactory::_create(key, registeredKey);

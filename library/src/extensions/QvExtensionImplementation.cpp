@@ -36,7 +36,8 @@ void QvExtension::_setIExtension(IExtension* implementation)
         m_interfaceVersions.clear();
         m_internalData.clear();
         m_dynamicFields.clear();
-        // Stays in its place until it is gone: whatever its end sets off must not find a gap and fill it.
+        // m_implementation stays set during the delete: if it were null, code that the destructor calls could make a
+        // stand-in (implementationOf()), which would leak.
         delete m_implementation;
     }
     m_implementation = implementation;

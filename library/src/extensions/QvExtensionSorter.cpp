@@ -46,7 +46,7 @@ void collect(QvData::FieldBase const& field, QvExtension const* extension, Direc
     std::vector<Connection>& connections)
 {
     auto const add = [&](Qv::QvConnectionBase* connection, QvExtension const* node) {
-        // One that is about to end has no number any more.
+        // A connection that is about to end has no number any more.
         if (node == extension && connection->_getSorterNumber() != 0) {
             connections.push_back({connection->_getSorterNumber(), connection});
         }
@@ -68,7 +68,8 @@ void collect(QvData::FieldBase const& field, QvExtension const* extension, Direc
     }
 }
 
-/// In the order of their addition. The fields know them, wherever these have moved with the containers around them.
+/// The connections of the extension in the order of their addition. They come from its fields, because a field may have
+/// moved here with the container around it.
 std::vector<Connection> connectionsOf(QvExtension const* extension, Direction direction)
 {
     std::vector<Connection> connections;
@@ -79,7 +80,7 @@ std::vector<Connection> connectionsOf(QvExtension const* extension, Direction di
     return connections;
 }
 
-/// Connections come and go whatever a listener throws.
+/// An exception from a listener is only logged: the connection is made or ended all the same.
 void callListener(QvExtensionSorter::Listener& listener,
     void (QvExtensionSorter::Listener::*notification)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection)
 {
@@ -88,7 +89,7 @@ void callListener(QvExtensionSorter::Listener& listener,
     callPlugin(kFault, [&] { (listener.*notification)(connection); });
 }
 
-/// Null when there is none. A field that is just telling its connections of a change has gaps among them.
+/// Null when there is none. The list has null pointers while the field is passing a change on to its connections.
 Qv::QvConnectionBase* lastConnectionOf(QvData::FieldBase const& field)
 {
     auto const& outgoing = field._getOutgoingConnections();
@@ -180,7 +181,7 @@ QvExtensionSorter::QvExtensionSorter()
 
 QvExtensionSorter::~QvExtensionSorter()
 {
-    // Each takes itself out of the graph, perhaps with others.
+    // Each connection removes itself from the graph, and may end others.
     for (auto connections = m_graph->getConnections(); !connections.empty(); connections = m_graph->getConnections()) {
         forEachRemaining(connections, [](Qv::QvConnectionBase* connection) { delete connection; });
     }
@@ -245,7 +246,7 @@ void QvExtensionSorter::_removeConnection(Qv::QvConnectionBase* connection)
 
 void QvExtensionSorter::_updateConnection(Qv::QvConnectionBase* connection)
 {
-    // One that is ending may have lost a field already.
+    // A connection that is ending may have lost a field already.
     if (connection->_getSorterNumber() == 0) {
         return;
     }
@@ -263,7 +264,7 @@ void QvExtensionSorter::destroyConnections(QvData::FieldBase* field)
         if (connection->_getSorterNumber() != 0) {
             delete connection;
         } else {
-            // It is ending already.
+            // The connection is ending already.
             field->_removeConnection(connection);
         }
     }
@@ -383,7 +384,8 @@ std::vector<QvExtension*> QvExtensionSorter::getSortedExtensions() const
 
 std::ostream& QvExtensionSorter::toDot(std::ostream& out) const
 {
-    // Whoever looks at the graph wants to know its loops as well. There is one sorter, and it is not constant.
+    // Builds the order, so that loops are reported as well. The cast is allowed, because the only sorter is no constant
+    // object.
     const_cast<QvExtensionSorter*>(this)->build();
     std::vector<Connection> connections;
     {
@@ -403,7 +405,7 @@ bool QvExtensionSorter::isRegistered(Listener const* listener) const
     return std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end();
 }
 
-/// An earlier listener may take out a later one or end the connection.
+/// Checks before each call: an earlier listener may have unregistered a later one or ended the connection.
 void QvExtensionSorter::tell(Listeners const& listeners, void (Listener::*notification)(Qv::QvConnectionBase*),
     Qv::QvConnectionBase* connection) const
 {

@@ -94,7 +94,7 @@ std::string QvInputOutputContainer::_getNameOnAnyThread() const
             return m_sharedName;
         }
     }
-    // Nobody has named the extension yet.
+    // The extension has no name of its own yet.
     return m_owner->getName();
 }
 
@@ -106,7 +106,7 @@ void QvInputOutputContainer::_setOwner(QvSim::QvObject const* owner)
 
 std::string QvInputOutputContainer::_getOwnerNameOnAnyThread() const
 {
-    // The owner lives while this lock is held: it takes leave of its children before it dies.
+    // The owner cannot end while this lock is held: it removes its children first, and _setOwner() takes the lock.
     std::lock_guard const lock(m_lock);
     if (!m_sharedOwner) {
         return {};
@@ -120,7 +120,7 @@ std::string QvInputOutputContainer::_getOwnerNameOnAnyThread() const
 
 void QvInputOutputContainer::_notifyChanged(FieldBase const& source) const
 {
-    // The lists follow what somebody writes to their fields.
+    // A text that was written to one of their fields goes into the list.
     if (m_errors.hasField(source)) {
         m_errors.onFieldChanged(source);
     } else if (m_informations.hasField(source)) {
@@ -176,7 +176,7 @@ void QvInputOutputContainer::reportNewFields() const
             }
             QvExtension const* const extension = field->getOwnerExtension();
             if (extension && !extension->getFieldsContainer()->callsObservers()) {
-                // The connections hear of it now, the observers as soon as they are called again.
+                // The connections get the value now; the observers are called when the extension is activated.
                 addPending(extension->getFieldsContainer()->m_pendingApplication, *field);
             }
             field->refreshObservers();
@@ -213,8 +213,8 @@ void QvInputOutputContainer::_showTexts()
     steps.finish();
 }
 
-/// Outside an application nothing happens: the extension's thread shows them with its own next change, or when the
-/// extension joins one.
+/// Has the extension's thread show the texts. Outside an application nothing happens: they are shown with that thread's
+/// next change of a list, or when the extension joins an application.
 void QvInputOutputContainer::showTextsLater()
 {
     QvSim::ApplicationContext const context = _getApplicationContextOnAnyThread();
@@ -275,8 +275,8 @@ void QvInputOutputContainer::_activate()
         "QvInputOutputContainer: unhandled exception in '%s' onActive.\n"};
     auto const activate = [this] {
         QvSim::implementationOf(m_owner)->onActive();
-        // The observers change fields, which join the set while their extension still accumulates. They are called at
-        // once then, so that nothing is left to do for them.
+        // Loop over a copy, and clear the set afterwards: fields that an observer changes here enter the set again,
+        // although their observers were called at once.
         PendingFields const pending = m_pendingActivation;
         for (auto const& [address, field] : pending) {
             if (field) {
@@ -303,7 +303,7 @@ void QvInputOutputContainer::_deactivate()
         kFault, [this] { QvSim::implementationOf(m_owner)->onInactive(); }, *m_owner);
 }
 
-/// Brings the extension and those that it is connected with up to what changed meanwhile.
+/// Transfers the values that changed while the extension was inactive, over all its connections.
 void QvInputOutputContainer::transferConnections() const
 {
     transferValues(QvSim::QvExtensionSorter::instance().getConnections(m_owner));
@@ -337,7 +337,7 @@ void QvInputOutputContainer::_setApplicationContext(QvSim::ApplicationContext co
         m_inSorter = true;
     }
     setApplicationModeIsEditing(context.getApplicationMode() == QvSim::eApplicationMode::kEditing);
-    // Who was to show the texts belongs to the former application.
+    // A call that is to show the texts may be left in the queue of the former application.
     m_isShowDue = false;
     if (m_errors.isOutdated() || m_informations.isOutdated()) {
         showTextsLater();

@@ -449,8 +449,9 @@ Qv::QvSmartPtr<QvObject> QvObject::instantiate(QvContentID const& id) const
 // Synchronisation
 
 /// The order of the steps matters. The definition and the instance leave their owners. Children move to where the
-/// definition has them, missing ones are made and outdated ones removed. Only then are fields copied: their pointers and
-/// links need the counterparts of all children. At the end the instance gets its own data back, over the copied values.
+/// definition has them, missing ones are made and outdated ones removed. Only then are fields copied: their pointers
+/// and links need the counterparts of all children. At the end the instance gets its own data back, over the copied
+/// values.
 bool QvObject::sync()
 {
     Qv::QvSmartPtr<QvObject> const held(this);

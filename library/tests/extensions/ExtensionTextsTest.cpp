@@ -18,8 +18,8 @@ namespace {
 using namespace QvSim;
 using List = std::vector<std::string>;
 
-/// The errors of an extension, with the same list as plain texts. Changes reach the fields when somebody calls show(),
-/// as after those of other threads.
+/// The errors of an extension, with the same list as plain texts. Changes reach the fields when a test calls show(), as
+/// after those of other threads.
 struct Errors
 {
     using Change = void (Errors::*)();

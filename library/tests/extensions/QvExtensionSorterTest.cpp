@@ -427,7 +427,7 @@ TEST_F(ExtensionSorter, ConnectionsAndListenersStayDuringACallThoughAnotherThrea
     EXPECT_TRUE(endOfListener.hasWaited());
 }
 
-/// Hangs when it calls somebody under its lock.
+/// Hangs when the sorter calls a listener or visitor under its lock.
 TEST_F(ExtensionSorter, CallsNobodyWhileOthersWaitForIt)
 {
     struct Waiter : QvExtensionSorter::Listener, QvData::FieldListener

@@ -83,7 +83,7 @@ TEST(QvExtension, KeepsItsNameCleanAndTellsPropertyObserversOfEveryRenaming)
     extension->setName("Plain");
     EXPECT_EQ(renamings, 1);
 
-    // Whoever sets the field renames the extension as well.
+    // A new value of the field renames the extension as well.
     extension->getFieldsContainer()->getNameField() = "left/right:middle";
     EXPECT_EQ(extension->getName(), "left_right_middle");
     EXPECT_EQ(nameField(*extension), "left_right_middle");

@@ -1,5 +1,6 @@
-// Whatever hooks do with the content while they hear of it: everybody hears of that before the call returns, unless it
-// has to do with what is just being told, and knows in the end what a simple model says.
+// Hooks change the content while they are told of it. Modules and listeners have to be told of such a change before the
+// call that makes it returns, unless it concerns the extension of a round. In the end they have to know what a simple
+// model says.
 
 #include "Qv/FlagGuard.h"
 #include "TestContent.h"
@@ -45,7 +46,7 @@ enum Item
 
 constexpr std::array kNames{"hall", "store", "box", "pump", "valve", "yard", "outside"};
 
-/// What a hook asks for, or anybody else.
+/// A change of the content that a hook, or the test itself, makes.
 struct Order
 {
     enum Kind
@@ -65,7 +66,7 @@ struct Order
     int content = 0;
 };
 
-/// The order with which somebody answers what he hears: that an item comes, or goes.
+/// The change that a module or listener makes when it is told that an item comes, or goes.
 struct Answer
 {
     bool comes;
@@ -96,7 +97,7 @@ std::string toString(Answer const& answer)
     return std::string(answer.comes ? " at +" : " at -") + kNames[answer.item] + ": " + toString(answer.order);
 }
 
-/// What a module or a listener has heard, and how he answers. Each answer is given once.
+/// What a module or a listener was told, and how it answers. Each answer is given once.
 struct Hearer
 {
     void hear(bool comes, QvExtension const* extension)
@@ -122,7 +123,7 @@ struct Hearer
     std::function<void(Item, Order const&)> obey;
     std::vector<Answer> answers;
     std::array<bool, kItemCount> has{};
-    /// Who is sent away may hear in vain that something has gone.
+    /// A module or listener that is removed may be told of the end of items that it did not know.
     bool isLeaving = false;
     std::string fault;
 };
@@ -293,7 +294,7 @@ public:
         return all;
     }
 
-    /// Looks when the order has been carried out whether everybody has heard of that.
+    /// Checks after the change whether all modules and listeners were told of it.
     void obey(Order const& order)
     {
         if (order.kind == Order::kExchangeModule) {
@@ -336,7 +337,7 @@ public:
         }
     }
 
-    /// Empty when everybody knows what is so, and has known it in time.
+    /// Empty when all modules and listeners know the present content, and were told of it in time.
     std::string findFault()
     {
         m_isTold = {};
@@ -561,7 +562,7 @@ TEST_F(QvContentDispatcherHooks, AnItemMovesWhileTheStoreIsOfferedAgain)
     run(places, {{0, {true, kPump, {Order::kMove, kBox, kOutside}}}, {0, {true, kValve, {Order::kMove, kBox, kStore}}}},
         {Order::kUnignore, kStore});
 
-    // The valve comes into the store, and then that leaves the application. They stay in it until everybody has heard.
+    // The valve comes into the store, and then that leaves the application. They stay in it until all were told.
     std::vector<Order> withoutValve = places;
     withoutValve.push_back({Order::kMove, kValve, kOutside});
     run(withoutValve,

@@ -236,7 +236,8 @@ TEST_F(QvContentDispatcherTest, AnExtensionIsActiveWhileAModuleManagesIt)
     m_dispatcher->removeExtension(extension.get());
     EXPECT_EQ(take(), "(off)-E-E");
 
-    // The only module that manages it leaves before everybody knows the extension: that never was active.
+    // The only module that manages the extension leaves before all modules were offered it: the extension never was
+    // active.
     QvSim::QvContentDispatcher seat;
     auto const first = makeModule(), second = makeModule();
     dynamic_cast<TestModule&>(*first).onAdded = [&](QvExtension*) { seat.unRegisterModule(first); };
@@ -291,7 +292,7 @@ TEST_F(QvContentDispatcherTest, HooksMayChangeTheChildren)
     }
     EXPECT_EQ(listed, "PLAR");
 
-    // What a hook takes out and nobody else owns is gone when that returns.
+    // An extension that a hook removes, and that has no other owner, is gone when the hook returns.
     Qv::QvWeakPtr<QvExtension> const former(m_parent->findExtensionByName("L", false));
     module.onAdded = [&](QvExtension*) {
         m_parent->remove(former.get());
@@ -312,7 +313,7 @@ TEST_F(QvContentDispatcherTest, HooksMayChangeTheChildren)
     EXPECT_TRUE(m_dispatcher->getAllExtensions().empty());
 }
 
-/// Nobody hears of a way that ends where it began.
+/// Listeners are not told of a move that ends where it began.
 TEST_F(QvContentDispatcherTest, ContentMayReturnFromInsideItsHooks)
 {
     auto const node = makeModule();

@@ -90,7 +90,7 @@ TEST_F(QvContentReferenceTest, FollowsNewIDsAndReplacements)
     EXPECT_EQ(reference.getExtension(), next);
     EXPECT_EQ(reference.getContentID(), next->getContentID());
 
-    // Somebody else takes over the id that the reference waits for.
+    // Another extension takes over the id that the reference waits for.
     QvContentReference waiting(QvContentID::createUnique());
     extension->_setContentID(waiting.getContentID());
     EXPECT_EQ(waiting.getExtension(), extension);
@@ -119,7 +119,7 @@ TEST_F(QvContentReferenceTest, ForgetsATargetThatDiesUnnoticed)
     auto extension = make("E");
     auto const holder = make("holder");
     QvContentReference reference(extension);
-    // The extension is refused the id and so is no longer registered: nobody tells of its end.
+    // The extension is refused the id and so is no longer registered: the registry does not tell of its end.
     extension->_setContentID(holder->getContentID());
     extension = nullptr;
     EXPECT_FALSE(reference.getExtension());

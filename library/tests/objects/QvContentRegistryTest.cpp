@@ -132,7 +132,7 @@ TEST_F(ContentRegistry, LeavesAnIDToItsHolder)
     ASSERT_EQ(log.messages().size(), 1u);
     EXPECT_EQ(log.messages()[0].text, "QvContentRegistry::registerExtension: trying to register 'late', but the ID is "
                                       "already taken by 'holder'.\n");
-    // Whoever was refused comes in with the next id.
+    // The refused extension is registered with its next id.
     holder = nullptr;
     late->_setContentID(own);
     EXPECT_EQ(QvContentRegistry::getExtension(own), late.get());
@@ -168,7 +168,7 @@ TEST_F(ContentRegistry, LetsAnExtensionStandInForOneThatGoes)
     listener.listenTo(going->getContentID());
     EXPECT_FALSE(QvContentRegistry::updateExtensionId(staying.get(), going->getContentID()));
     EXPECT_THAT(takeEvents(), ElementsAre("changed staying"));
-    // Whoever looks for the only extension of a raw id finds it, and the other one not at all.
+    // A search for a raw id finds its only extension, and not the other one.
     EXPECT_THAT(QvContentRegistry::getExtensionsFromRawID(staying->getContentID().getRawIDAsWords()),
         ElementsAre(staying.get()));
     EXPECT_THAT(QvContentRegistry::getExtensionsFromRawID(going->getContentID().getRawIDAsWords()), IsEmpty());

@@ -255,7 +255,7 @@ TEST(QvObject, AsksItsImplementationWhetherAChildFits)
 {
     auto const object = make<QvObject>("object"), inner = make<QvObject>("inner");
     new DefaultObject(object.get());
-    // Nobody is asked about an extension without implementation.
+    // isCompatible() is not called for an extension without implementation.
     EXPECT_TRUE(object->add(inner));
     object->remove(inner);
     new DefaultObject(inner.get());
@@ -522,7 +522,7 @@ TEST(QvObject, SharesItsApplicationWithItsSubtree)
     EXPECT_FALSE(leaf->getApplicationContext().isInApplication());
     EXPECT_FALSE(inner->getApplicationContext().isInApplication());
 
-    // Whoever hears that the leaf goes may send its former object after it.
+    // A listener that is told of the leaf's removal may remove the leaf's former object as well.
     root->add(inner);
     Listener listener(false);
     listener.onEvent = [&](QvExtension*) { root->remove(inner); };
