@@ -11,18 +11,19 @@
 
 namespace Qv {
 
-/// Who is in a call to what, or hears of what, while no lock is held. Whoever takes a thing away that other threads may
-/// be calling waits here until they are done; calls on his own thread go on.
+/// Records which thread is calling which object ("thing") while no lock is held. A thread that removes an object waits
+/// in waitForOthers() until no other thread is calling it; then it may delete it. Calls on its own thread go on.
 ///
-/// The user's mutex guards this together with the list of the things that may be called. Whoever waits holds no other
-/// lock that such a call needs, except a YieldingLock. From inside a call he may take away what another thread is
-/// calling, which does the same to him, here or in another list: the second of them goes on, so that neither waits for
-/// ever. The first one sleeps until then, as if it had made the call of the second one itself.
+/// The user's mutex guards this together with the list of the things that may be called. A thread that waits must hold
+/// no other lock that such a call needs, except a YieldingLock. Two threads may each remove the object that the other
+/// one is calling, here or in another list. The second one does not wait then: both would wait for ever. The first one
+/// goes on when the call of the second one has ended.
 template <class Thing>
 class CallsUnderWay
 {
 public:
-    /// Calls the function, with the lock open meanwhile. The thing may end in there, but not what holds the mutex.
+    /// Calls the function, with the lock open meanwhile. The function may destroy the thing, but not the owner of the
+    /// mutex.
     template <class Mutex, class Function>
     void call(std::unique_lock<Mutex>& lock, Thing const* thing, Function const& function)
     {

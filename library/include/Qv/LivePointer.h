@@ -28,7 +28,7 @@ public:
     /// The live object, kept alive by the result, or null.
     QvSmartPtr<T> lock() const { return m_counts && m_counts->ref() ? QvSmartPtr<T>::adopt(m_address) : nullptr; }
 
-    /// Stays when the object dies: good to tell it from others, and for nothing else.
+    /// The address stays when the object dies. Use it for comparisons only.
     T* getAddress() const { return m_address; }
 
 private:

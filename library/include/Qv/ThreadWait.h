@@ -5,14 +5,15 @@
 
 namespace Qv {
 
-/// A thread that waits for others. All such waits of the process know each other: no two threads wait for one another.
-/// Lives on the stack of the thread that waits. Any thread may call.
+/// A thread that waits for other threads. All such waits of the process are compared, so that no two threads wait for
+/// each other. Lives on the stack of the thread that waits. Any thread may call.
 class ThreadWait
 {
 public:
     using Threads = std::vector<std::thread::id>;
 
-    /// Is over at once when one of the others waits for this thread, be it that further ones wait in between.
+    /// The wait is over at once when one of the others waits for this thread, directly or through further threads: none
+    /// of them would ever go on.
     explicit ThreadWait(Threads others);
     ThreadWait(ThreadWait const&) = delete;
     ThreadWait& operator=(ThreadWait const&) = delete;
@@ -27,7 +28,7 @@ private:
     bool dependsOn(std::thread::id thread) const;
 
     std::thread::id const m_thread = std::this_thread::get_id();
-    /// Each as often as it is awaited.
+    /// The threads that are still awaited, each as often as onDone() has to be called for it.
     Threads m_others;
 };
 

@@ -6,8 +6,8 @@
 
 namespace Qv {
 
-/// Holds a mutex under which others are called. The mutex stands open while its thread waits for a call that another
-/// thread makes (see CallsUnderWay): that call may need it.
+/// Holds a mutex while foreign code is called. The mutex is unlocked while its thread waits for a call that another
+/// thread makes (see CallsUnderWay), because that call may need the mutex.
 class YieldingLock
 {
 public:
@@ -28,7 +28,7 @@ public:
         m_mutex.unlock();
     }
 
-    /// Opens all that this thread holds, as long as it lives.
+    /// Unlocks all yielding locks of this thread while the Pause exists.
     class Pause
     {
     public:

@@ -50,8 +50,8 @@ public:
     FieldBase const& at(std::size_t index) const override = 0;
     std::size_t size() const override = 0;
 
-    /// False when the range of the count forbids it; nothing changes then. So do the other operations answer false or
-    /// null when they are refused.
+    /// False when the range of the count forbids it; nothing changes then. The other operations return false or null
+    /// too when they are refused.
     virtual bool resize(std::size_t count) = 0;
     virtual bool remove(std::size_t index) = 0;
     /// Throws std::out_of_range when the range of the count forbids one more element.
@@ -72,10 +72,10 @@ public:
 
     Types::DataTypeEnum getItemType() const { return m_itemType; }
 
-    /// The observer hears of every element that comes, goes or moves, whatever the state of the owner.
+    /// The observer is told of every element that comes, goes or moves, even while the owner is inactive.
     DelegateConnection addItemObserver(std::function<void(ItemEvent)> observer);
 
-    /// Where the element is, or size() when it is none of this array. Hardly ever looks through all.
+    /// Where the element is, or size() when it is none of this array. Seldom has to search all elements.
     std::size_t indexOf(FieldBase const& element) const;
 
     /// Takes as many elements as the source has, and merges those that are containers.
@@ -92,7 +92,7 @@ protected:
     /// Tells connections, parents and observers, past the filter of _notifyChanged().
     void notifyArrayChanged(FieldBase const& source) const { FieldBase::_notifyChanged(source); }
 
-    // Observers hear of each of these. False when one of them destroyed the array.
+    // Both call observers, and return false when one of these destroyed the array.
 
     /// Sets the count field to the number of elements and tells the observers of the new count and of the array.
     bool updateCount();
@@ -102,31 +102,32 @@ protected:
     static Qv::QvID const& indexId(std::size_t index);
     /// Some array owns the field.
     static bool isElement(FieldBase const& field) { return field.m_isElement; }
-    /// From now on nobody else deletes, names or moves the child.
+    /// From now on only the array can delete, name or move the child.
     static void bindElement(FieldBase& child);
-    // The array does: elements are deletable during these operations.
+    // These two make an element deletable while they run: setID() and setParent() refuse other fields.
     void nameByIndex(FieldBase& element, std::size_t index);
     bool adoptElement(FieldBase& element);
-    /// The elements from one index to the other need other names. When nobody would hear of them, they get them as soon
-    /// as somebody reads one, and the answer is false. Otherwise the range is the one to name at once.
+    /// To be called when the elements from `first` to `last` need other names. True: rename that range now; it was
+    /// widened to the elements whose new names were postponed before. False: no observer needs the new names, and
+    /// getID() makes them later.
     bool mustRename(std::size_t& first, std::size_t& last);
     void updateNames() const;
-    /// Hands a child over to the caller before anybody hears of it, but for those who hear of the end of its
-    /// connections. False when one of them took it away or destroyed the array.
+    /// Takes an element out of the children, for the caller. Only listeners to the end of its connections are called
+    /// meanwhile. False when one of them took the element away or destroyed the array.
     bool releaseElement(FieldBase& element, std::size_t index);
     /// Moves an element among the children as it was moved among the elements.
     void moveChild(std::size_t from, std::size_t to);
     /// Takes the values of a container that has a "size" child and children named by index.
     void copyElements(Container const& source);
     /// Completes a copy that has the elements with what lies beside these, and with the metadata. Then puts it into its
-    /// parent, when there is one. Null when one of those who hear of it has destroyed it.
+    /// parent, when there is one. Null when an observer has destroyed the copy.
     FieldArrayBase* finishClone(std::unique_ptr<FieldArrayBase> copy, Container* parent) const;
 
     ReportingField<unsigned int, FieldArrayBase> m_size;
     Types::DataTypeEnum m_itemType;
     /// Null until there is an item observer.
     std::unique_ptr<Delegate<ItemEvent>> m_itemDelegate;
-    /// The element that dies with the array: its notifications stop here.
+    /// The element that the destructor of the array is deleting. Its notifications are not passed on.
     FieldBase* m_removing = nullptr;
 
 private:
@@ -136,7 +137,7 @@ private:
 
     static constexpr std::size_t kNone = static_cast<std::size_t>(-1);
 
-    /// Has as many elements as the count field says.
+    /// Resizes the array to the value of the count field.
     void followCount() { resize(m_size.getValue()); }
 
     /// Calls the function with each element of the source and the one that takes it.

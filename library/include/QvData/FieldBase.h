@@ -50,7 +50,8 @@ concept WritableValue = OneOf<T, bool, int, short, unsigned int, unsigned short,
 /// to its changes.
 ///
 /// A change is passed to the field's connections, then to its parents, then to its own observers. A byte of flags, kept
-/// up to date by the containers, decides who is reached, so that a change that nobody watches costs a few bit tests.
+/// up to date by the containers, decides which of them are told, so that a change of a field without any of them costs
+/// a few bit tests.
 ///
 /// A deletable field belongs to its container, any other to the code that declared it. One thread at a time uses a
 /// field and its tree, normally the simulation thread. Members that begin with an underscore are for the classes of the
@@ -66,7 +67,7 @@ public:
     FieldBase& operator=(FieldBase const&) = delete;
     virtual ~FieldBase();
 
-    // What each kind of field does its own way. Plug-ins rely on the order.
+    // Virtual functions. Never add, remove or reorder any: compiled plug-ins call them by their position in the vtable.
 
     virtual void accept(FieldVisitor& visitor) = 0;
     /// Takes the other field's value, converted when needed; false when there is no conversion.
@@ -84,7 +85,7 @@ public:
     virtual FieldBase* clone(Qv::QvID const& id, Container* parent) const = 0;
     virtual bool isEqual(FieldBase const& other) const;
     virtual void reset() = 0;
-    /// Tells everybody who watches the field of its value as if it had just changed.
+    /// Tells connections, parents and observers of the value as if it had just changed.
     virtual void refreshObservers() const;
     virtual bool canConvertTo(FieldBase const& other) const;
     virtual bool canConvertTo(Types::DataTypeEnum type) const;
@@ -144,14 +145,14 @@ public:
 
     unsigned int _getInternalIdentifier() const { return m_internalIdentifier; }
 
-    /// The same in all copies of one field, whatever has become of their names and values. 0 in a field that nobody has
-    /// copied, as in one that was read from a file.
+    /// The same in all copies of one field, whatever has become of their names and values. 0 in a field that was never
+    /// copied, and in one that was read from a file.
     std::uint32_t _getOrigin() const { return m_origin.load(std::memory_order_relaxed); }
 
     /// From now on this field counts as a copy of the other one.
     void _takeOriginOf(FieldBase const& other);
 
-    /// The token whose death tells of this field's; see Reference. Null when the field is on its way down.
+    /// A token that ends with the field; see Reference. Null while the field is being destroyed.
     RefCheck* _getRefCheck() const
     {
         RefCheck* const known = m_refCheck.load(std::memory_order_acquire);
@@ -160,24 +161,24 @@ public:
 
     // FieldBase.cpp: observers
 
-    /// The observer is called with the field that changed, this one or a descendant. It hears nothing while the
-    /// application simulates and no simulator module manages the extension that the field belongs to.
+    /// The observer is called with the field that changed, this one or a descendant. It is not called while the
+    /// application simulates and no simulator module manages the extension of the field.
     DelegateConnection addObserver(std::function<void(FieldBase const&)> observer) const;
     /// Called when the name, parent, description, dimension or metadata changes, here or below.
     DelegateConnection addPropertyObserver(std::function<void(FieldBase const&)> observer) const;
     /// The same for an observer that looks at nothing but the field's place in the tree: an element of an array that
     /// only gets another index need not tell it.
     DelegateConnection _addPlaceObserver(std::function<void(FieldBase const&)> observer) const;
-    /// A change would reach somebody: lets a caller skip the work of building one.
+    /// True when a change would reach a connection or an observer. If not, a caller can save the work of preparing one.
     bool hasWatchers() const;
 
     void _notifyPropertyChangedToChildren(FieldBase const& source) const;
     /// Tells the property observers here, above and below of a new name or place.
     void _notifyPathChanged() const;
-    /// Somebody hears of new names of the fields below.
+    /// True when a property observer would be told of new names of the fields below.
     bool _tellsOfNamesBelow() const;
 
-    // FieldBase.cpp: connections, and those who listen to their coming and going
+    // FieldBase.cpp: connections, and the listeners that are told when these come and go
 
     void registerListener(FieldListener* listener);
     void unregisterListener(FieldListener* listener);
@@ -290,17 +291,17 @@ private:
     void loadOldForm(Archive& archive, unsigned int version);
 
     void _createFieldInternal() const;
-    /// Most fields go without anybody asking for their token.
+    /// Made on the first request, because most fields never need a token.
     RefCheck* makeRefCheck() const;
 
-    /// Registered observers count, muted or not: a muted one may speak again at any time.
+    /// Registered observers count, muted or not: a muted one may be called again at any time.
     bool hasObservers() const;
     bool hasConnectedObservers() const;
     void onLastObserverRemoved() const;
     bool hasNameObservers() const;
     void setHasNameObserversBelow() const;
     void updateElementNames() const;
-    /// False when whoever heard of it has destroyed the field or its next parent, or has moved them.
+    /// False when an observer or listener has destroyed the field or its next parent meanwhile, or has moved them.
     bool leaveParentFor(Container* next);
     void appendPathPrefix(std::string& path, std::size_t following) const;
     void countConnectedOutput(int change) const;
@@ -311,8 +312,8 @@ private:
 
     /// The field owns it. Any thread may be the first to ask for it.
     mutable std::atomic<RefCheck*> m_refCheck = nullptr;
-    /// Changed by setID() alone: the parent finds the field by it. The elements of an array get theirs when somebody
-    /// asks.
+    /// Changed by setID(), which tells the parent: that finds the field by its name. The name of an array element may
+    /// be outdated until getID() is called.
     mutable Qv::QvID m_id;
     std::uint32_t m_internalIdentifier = 0;
     Types::DataTypeEnum m_dataType;
@@ -323,11 +324,12 @@ private:
     std::string const* m_description;
     Container* m_parent = nullptr;
     mutable std::unique_ptr<FieldInternal> m_internal;
-    /// Null until somebody watches the field or connects it.
+    /// Null until the field gets an observer, a listener or a connection.
     mutable std::unique_ptr<Watchers> m_watchers;
     std::uint8_t m_flags = kApplicationModeIsEditing;
     bool m_isDying = false;
-    // Once set, these two stay: they spare the search where nobody has ever followed a name.
+    // Never reset. False: no property observer was ever added here (first flag) or below (second flag), so renaming
+    // need not search for one.
     mutable bool m_hadNameObservers = false;
     mutable bool m_hadNameObserversBelow = false;
 };

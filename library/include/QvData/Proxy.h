@@ -50,7 +50,7 @@ public:
     bool addLink(QvSim::QvContentReference const& reference, std::string const& path);
     bool removeLink(FieldBase const* field);
     bool removeLink(QvSim::QvContentReference const& reference, std::string const& path);
-    /// Answers how many links without a field it removed.
+    /// Removes the links that have no field, and returns their number.
     unsigned int removeInvalidLinks();
     void removeAllLinks();
     /// Puts these links in the place of all others. Each linked field keeps its own value.
@@ -85,7 +85,7 @@ private:
     Qv::QvArray<Link> m_links;
     /// Set while the proxy forwards a call: a linked container may hold the proxy.
     mutable bool m_forwarding = false;
-    /// Where the forwarding goes on.
+    /// The position of the link that forEachField() calls next.
     std::size_t m_nextLink = 0;
 };
 

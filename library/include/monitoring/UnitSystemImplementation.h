@@ -16,7 +16,7 @@ namespace QvSim {
 class EventData;
 
 /// The application's unit system. A request made on any process reaches all of them by an event, so all show the same
-/// units. A process that joins later hears from the others what is in force.
+/// units. A process that joins later is told by the others which units are in force.
 class UnitSystemImplementation : public UnitSystem, public IExtension, public IApplicationInternal
 {
 public:
@@ -51,7 +51,7 @@ private:
     Qv::SharedListeners<Listener> m_listeners;
     /// The preference in force, for any thread. The fields belong to the simulation thread.
     std::atomic<eType> m_toldPreference = kMetric;
-    /// Nobody has asked for any units yet, as far as this process knows.
+    /// True while no process has chosen the units, as far as this one knows.
     bool m_isPreferenceOpen = true;
     /// From sending a request until the next change of the preference arrives.
     bool m_requestUnderWay = false;

@@ -22,17 +22,17 @@ namespace QvData {
 
 namespace {
 
-/// The names of elements. Every shifted element gets another one: they are made once, and found without a lock.
+/// The names of elements. Every shifted element gets another name, so the names are made once and found without a lock.
 struct IndexIds
 {
     std::vector<Qv::QvID> ids;
-    /// Somebody may still look into it.
+    /// The smaller table before this one. It is never deleted, because another thread may still read it.
     IndexIds const* former;
 };
 
 constinit std::atomic<IndexIds const*> sIndexIds = nullptr;
 
-/// As many as there are up to that index, and some more.
+/// Makes the names up to that index, and some more.
 IndexIds const& makeIndexIds(std::size_t index)
 {
     static auto& mutex = *new std::mutex;
@@ -54,7 +54,7 @@ IndexIds const& makeIndexIds(std::size_t index)
 void initializeElement(FieldBase const& from, FieldBase& to)
 {
     NotificationScope const scope(&to, &from);
-    // No class declares what such an element has: all of it was added.
+    // The fields of a plain container were all added at run time, so the new element has none of them yet.
     bool const isPlainContainer = typeid(to) == typeid(Container);
     if (to.initializeFrom(from) && isPlainContainer && scope.goesOn()) {
         static_cast<Container const&>(from).copyFieldsTo(static_cast<Container*>(&to));
@@ -63,7 +63,8 @@ void initializeElement(FieldBase const& from, FieldBase& to)
 
 } // namespace
 
-/// Lets the array rename or release one of its elements. Whoever hears of that may destroy it or take it away.
+/// Lets the array rename or release one of its elements. An observer that is told of that may destroy the element or
+/// take it away.
 class FieldArrayBase::Unlocked : public NotificationScope
 {
 public:
@@ -261,7 +262,7 @@ bool FieldArrayBase::mustRename(std::size_t& first, std::size_t& last)
         return false;
     }
     if (m_firstOutdatedName != kNone) {
-        // Those who listen now have not heard of the names before.
+        // Names were postponed while there was no observer: the present ones have to be told of these as well.
         first = lowest;
         last = size() - 1;
         m_firstOutdatedName = kNone;
@@ -295,10 +296,10 @@ bool FieldArrayBase::adoptElement(FieldBase& element)
 
 bool FieldArrayBase::releaseElement(FieldBase& element, std::size_t index)
 {
-    // Somebody may have taken it out of the container behind the array's back.
+    // The element may have been removed from the children already, by a function of Container.
     bool const isChild = element.getParent() == this;
     Unlocked const unlocked(*this, element);
-    // It leaves with the name that it has now; the others need not be named for that.
+    // The element keeps its present name when it leaves; the others need not be named for that.
     if (index >= m_firstOutdatedName) {
         element.m_id = indexId(index);
     }
@@ -308,7 +309,7 @@ bool FieldArrayBase::releaseElement(FieldBase& element, std::size_t index)
 
 void FieldArrayBase::moveChild(std::size_t from, std::size_t to)
 {
-    // There are fewer children when somebody took an element out of the container behind the array's back.
+    // There are fewer children than elements when a function of Container has removed one.
     if (std::max(from, to) >= m_children.size()) {
         return;
     }
@@ -324,7 +325,8 @@ void FieldArrayBase::takeElements(Container const& source, void (*take)(FieldBas
         return;
     }
     NotificationScope const scope(this, &source);
-    // Who hears of an element's arrival copies it too: the count field of the source follows later.
+    // Use size(), not the count field: an observer may copy the source during its resize(), when the count field still
+    // has the old value.
     auto const* const array = dynamic_cast<FieldArrayBase const*>(&source);
     std::int64_t const newCount = array ? static_cast<std::int64_t>(array->size()) : count.toInteger();
     // The count field would take a negative count for a huge one. It moves one outside its range to the nearest inside.
@@ -335,7 +337,7 @@ void FieldArrayBase::takeElements(Container const& source, void (*take)(FieldBas
         return;
     }
     forEachChild(source, *this, [&](FieldBase const& child, std::size_t index) {
-        // The elements of another array stand at the same places: nobody needs to look at their names.
+        // The elements of another array stand at the same places: their names need not be compared.
         bool const isLike = isElement(child) && index <= size() && index < m_children.size();
         FieldBase* const counterpart = isLike ? m_children[index] : findLike(child.getID(), index);
         if (counterpart && counterpart != &m_size) {

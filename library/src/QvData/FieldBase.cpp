@@ -40,7 +40,7 @@ std::string const& pooledDescription(std::string const& text)
     return *pool.insert(text).first;
 }
 
-/// Most connections end in their destructor, which cannot fail.
+/// Calls the listener and logs what it throws: most connections end in their destructor, which must not throw.
 auto tellOfEnd(void (FieldListener::*operation)(Qv::QvConnectionBase*), Qv::QvConnectionBase* connection)
 {
     return [=](FieldListener& listener) {
@@ -138,7 +138,8 @@ FieldBase::FieldBase(FieldBase const& other)
 FieldBase::~FieldBase()
 {
     NotificationScope::reportEnd(this);
-    // Whoever hears of the end of a connection may remove the field from its parent: it is not deleted again.
+    // A listener that is told of the end of a connection may remove the field from its parent. Not deletable any more,
+    // or the parent would delete it a second time.
     _setDeletable(false);
     FieldBase::_clearObservers();
     m_isDying = true;
@@ -158,7 +159,7 @@ FieldBase::~FieldBase()
 
 RefCheck* FieldBase::makeRefCheck() const
 {
-    // A request from another thread may refer to the field while its own thread does.
+    // Another thread may ask for the token at the same time as the field's own thread.
     static std::mutex& mutex = *new std::mutex;
     std::lock_guard const lock(mutex);
     if (!m_isDying && !m_refCheck) {
@@ -306,10 +307,11 @@ bool FieldBase::setParent(Container* parent)
     Qv::AllSteps steps;
     bool hasLeft = false;
     if (!steps.run([&] { hasLeft = leaveParentFor(parent); })) {
-        // Whoever heard of it has failed. A field that nobody has any more arrives all the same.
+        // An observer threw after the field had left its old parent. Add it to the new one all the same: without a
+        // parent nothing would delete it.
         hasLeft = scope.goesOn() && !m_parent && !(parent && parent->_isSelfOrBelow(*this));
     }
-    // An application that keeps nothing for later reports the addition at once.
+    // This may throw as well: an application that queues nothing has observers called at once.
     if (hasLeft && parent) {
         steps.run([&] { parent->_addField(this); });
     }
@@ -332,7 +334,7 @@ bool FieldBase::leaveParentFor(Container* next)
 
 void FieldBase::updateElementNames() const
 {
-    // One that has been read from a file is an element before it arrives.
+    // An element that is read from a file has no parent at first.
     if (m_parent) {
         static_cast<FieldArrayBase const*>(m_parent)->updateNames();
     }
@@ -363,7 +365,7 @@ void FieldBase::_takeOriginOf(FieldBase const& other)
     std::uint32_t origin = other._getOrigin();
     if (origin == 0) {
         std::uint32_t const next = ++sLast;
-        // Another thread may have given the other field one meanwhile, which stays.
+        // Another thread may have given the other field an origin meanwhile, which stays.
         origin = other.m_origin.compare_exchange_strong(origin, next, std::memory_order_relaxed) ? next : origin;
     }
     m_origin.store(origin, std::memory_order_relaxed);
@@ -527,6 +529,8 @@ void FieldBase::_notifyChanged(FieldBase const& source) const
             (*m_watchers->observers)(source);
         }
     } else if (hasAny(kParentHasConnections | kExtensionIsAccumulating) && m_parent) {
+        // The extension is inactive: its observers are not called. Parents still pass the value to their connections,
+        // and an ignored extension notes the change for later.
         m_parent->_notifyChanged(source);
     }
 }

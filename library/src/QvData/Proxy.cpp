@@ -243,7 +243,7 @@ bool Proxy::addLink(FieldBase* field)
             break;
         }
     }
-    // Whoever heard of the field's new value may have destroyed either.
+    // An observer of the field's new value may have destroyed the field or this proxy.
     if (!scope.goesOn()) {
         return false;
     }

@@ -21,7 +21,7 @@ EventId changeEvent()
     return id;
 }
 
-/// Answers a process that has joined.
+/// Tells a process that has joined which units are in force.
 EventId presentPreferenceEvent()
 {
     static EventId const id = EventManagerImplementation::createInternalEventId("UnitSystem: Unit System in force");
@@ -112,8 +112,8 @@ void UnitSystemImplementation::registerListener(Listener* listener)
     if (!m_listeners.add(listener)) {
         return;
     }
-    // Where this is not the simulation thread, that one may tell of a change first: the last word has to be the present
-    // preference.
+    // The simulation thread may tell the listener of a change at the same time. Repeat the call until the listener was
+    // told the present preference last.
     eType told;
     auto const tell = [&](Listener*) { listener->onPreferredUnitSystemChanged(told); };
     try {
@@ -121,7 +121,7 @@ void UnitSystemImplementation::registerListener(Listener* listener)
             told = m_toldPreference;
         } while (m_listeners.call(listener, tell) && told != m_toldPreference);
     } catch (...) {
-        // Whoever failed to register will not unregister.
+        // A listener that throws here is not registered, and will not unregister itself.
         unregisterListener(listener);
         throw;
     }
@@ -134,7 +134,7 @@ void UnitSystemImplementation::unregisterListener(Listener* listener)
 
 void UnitSystemImplementation::onActive()
 {
-    m_requestUnderWay = false; // Nobody heard of a request made before.
+    m_requestUnderWay = false; // The answer to an earlier request could not arrive.
     m_eventListeners.unregister();
     EventManager& events = *getApplicationContext().getEventManager();
     m_eventListeners << events.registerListener(changeEvent(), this, &UnitSystemImplementation::_onPreferredChanged)
@@ -172,7 +172,7 @@ void UnitSystemImplementation::_onPreferredChanged(EventData const& data)
     m_requestUnderWay = false;
     m_isPreferenceOpen = false;
 
-    // Who observes the field may ask at once.
+    // Set first: an observer of the field may call getPreferred() at once.
     m_toldPreference = static_cast<eType>(value);
     Qv::AllSteps steps;
     steps.run([&] { m_preferred.setValue(getPreferred()); });

@@ -27,13 +27,16 @@ void LogTrace(char const* format, ...) __attribute__((format(printf, 1, 2)));
 void LogDebug(char const* format, ...) __attribute__((format(printf, 1, 2)));
 void LogInfo(char const* format, ...) __attribute__((format(printf, 1, 2)));
 void LogWarn(char const* format, ...) __attribute__((format(printf, 1, 2)));
+/// While an application exists, its handler (QvErrorHandler) throws QvRuntimeError here: nothing behind the call runs.
+/// Without an application the message is only printed. Use LogErrorNoThrow where the code has to go on.
 void LogError(char const* format, ...) __attribute__((format(printf, 1, 2)));
+/// While an application exists, this ends the process.
 void LogFatal(char const* format, ...) __attribute__((format(printf, 1, 2)));
 
 /// LogError for places that must go on (destructors, clean-up): what the handler throws ends here.
 void LogErrorNoThrow(char const* format, ...) noexcept __attribute__((format(printf, 1, 2)));
 
-/// Installs a handler and answers the one that it replaces. Null installs the default: a line on the error stream.
+/// Installs a handler and returns the one that it replaces. Null installs the default: a line on the error stream.
 LogHandler LogSetHandler(LogHandler handler);
 
 eLogLevel LogGetLevel();
