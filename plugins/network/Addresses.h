@@ -5,7 +5,7 @@
 
 namespace QvSim::Network {
 
-/// What "239.192.1.1:2" says.
+/// A multicast group with a number, written as "239.192.1.1:2".
 struct GroupAddress
 {
     std::string group;
@@ -16,7 +16,7 @@ struct GroupAddress
 GroupAddress readGroupAddress(std::string const& text);
 
 /// This machine's own address on the way to another one, given as "name:port" or "address:port". Sends nothing, but may
-/// ask for the address of a name. Throws when there is no way.
+/// ask for the address of a name. Throws when there is no route to it.
 std::string ownAddressTowards(std::string const& machine);
 
 } // namespace QvSim::Network

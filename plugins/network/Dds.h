@@ -11,7 +11,7 @@ namespace QvSim::Network {
 
 using Bytes = std::vector<std::uint8_t>;
 
-/// Owns a thing of Cyclone DDS, with all that was made from it.
+/// Owns an entity of Cyclone DDS, with all entities that were made from it.
 class Entity
 {
 public:
@@ -37,8 +37,8 @@ Entity makeTopic(Entity const& participant, char const* name);
 
 using Qos = std::unique_ptr<dds_qos_t, decltype(&dds_delete_qos)>;
 
-/// For writers and readers that lose nothing, but may keep only the last `depth` messages; 0 keeps all. They do not
-/// hear the process that they are in.
+/// For writers and readers that lose nothing, but may keep only the last `depth` messages; 0 keeps all. Readers do not
+/// receive what their own process writes.
 Qos makeQos(std::uint32_t depth);
 
 } // namespace QvSim::Network

@@ -17,17 +17,17 @@ namespace QvSim::Network {
 namespace {
 
 constexpr char kThisMachine[] = "127.0.0.1";
-/// Also this machine. The shared clock takes the usual address for "any way".
+/// Also this machine: the shared clock takes 127.0.0.1 for "any interface".
 constexpr char kLoopbackOnly[] = "127.0.0.2";
 
 /// Ports below this one need special rights: such a number counts from kFirstTimePort on.
 constexpr std::uint16_t kFirstFreePort = 1024;
 constexpr std::uint16_t kFirstTimePort = 31110;
 
-/// Which processes hear each other: it gives the ports.
+/// The same for all processes, because the ports are computed from it.
 constexpr dds_domainid_t kDomain = 31;
 
-/// One network may start before the last one has left: each has a number of its own within the process.
+/// A number for each network of this process: one may start before the last one has ended.
 dds_domainid_t nextLocalDomain()
 {
     static dds_domainid_t sNext = kDomain;
@@ -45,8 +45,8 @@ std::string domainSettings(
         "<Discovery><ExternalDomainId>" +
         std::to_string(kDomain) + "</ExternalDomainId><Tag>" + tag + "</Tag><SPDPMulticastAddress>" + eventGroup +
         "</SPDPMulticastAddress></Discovery>"
-        // So much may wait for the answer of a process before the others have to wait as well: one that was killed is
-        // missed after 10 s only.
+        // So much may wait for the answer of one process before the others have to wait as well: a process that was
+        // killed is only noticed after 10 s.
         "<Internal><Watermarks><WhcHigh>10MB</WhcHigh><WhcHighInit>10MB</WhcHighInit><WhcAdaptive>false</WhcAdaptive>"
         "</Watermarks><SocketReceiveBufferSize max=\"16MB\"/></Internal>";
     if (frameGroup != eventGroup) {
@@ -57,7 +57,7 @@ std::string domainSettings(
     return settings;
 }
 
-/// A shared clock that tells the frames what it showed last.
+/// A shared clock that hands each reading to the frame channel, which sends it with the next frame.
 class FrameClock : public QvTimeSyncInterface
 {
 public:
@@ -159,7 +159,8 @@ QvTimeSyncInterface* DdsNetwork::createTimeSync()
 {
     bool const isMaster = getApplicationContext().getSimulatorMonitor()->isMaster();
     eTimeSyncMode const mode = m_timeSynchronisation.m_mode.getValue();
-    // A slave takes an external time from the frames: a clock that stands where the last one set it would let none in.
+    // With external time a slave's clock would move only when a frame is shown, and a frame is shown only when the
+    // clock has moved. So a slave gets no clock and shows frames as they come.
     if (!isUp() || (mode == eTimeSyncMode::kExternalTimeSync && !isMaster)) {
         return nullptr;
     }

@@ -8,11 +8,11 @@
 
 namespace QvSim::Network {
 
-/// Joins the processes of a simulation over DDS. Those meet that have the same simulation id and event channel; the
-/// settings are read when the network starts.
+/// Joins the processes of a simulation over DDS. Processes find each other when they have the same simulation id and
+/// event channel; the settings are read when the network starts.
 ///
-/// The machine in "OpenDDS Info Repository Address And Port" is one that all processes reach: the way there picks the
-/// network. With this machine itself, as by default, the simulation stays on it.
+/// The machine in "OpenDDS Info Repository Address And Port" has to be one that all processes reach: the route to it
+/// picks the network interface. With this machine itself, as by default, the simulation stays on it.
 class DdsNetwork : public IExtension, public NetworkConfiguration
 {
 public:
@@ -40,7 +40,7 @@ private:
     Entity m_participant;
     Entity m_eventTopic;
     Entity m_frameTopic;
-    // Others may hold the channels whether the network is up or not.
+    // Members, because other classes hold pointers to the channels also while the network is down.
     EventChannel m_events;
     KinematicChannel m_frames;
 };

@@ -28,7 +28,8 @@ void EventChannel::close()
 
 void EventChannel::exchangeOutbox(std::unique_ptr<Outbox> outbox)
 {
-    // The former one takes its time to deliver the rest: senders don't wait for that.
+    // The former outbox ends when the lock is open: it may take long to deliver the rest, and senders must not wait for
+    // that.
     std::lock_guard const lock(m_outboxMutex);
     m_outbox.swap(outbox);
 }

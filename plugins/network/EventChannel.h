@@ -10,12 +10,12 @@
 
 namespace QvSim::Network {
 
-/// Carries events while it is open; else they go nowhere. Any thread may send, all else belongs to the simulation
+/// Carries events while it is open; else they are dropped. Any thread may send, all else belongs to the simulation
 /// thread.
 class EventChannel : public QvSharedEventChannel
 {
 public:
-    /// Opens it anew when it is open: events that have not been received yet are lost.
+    /// An open channel is closed and opened again: events that were not received yet are lost.
     void open(Entity const& topic);
     void close();
 

@@ -8,10 +8,11 @@ namespace QvSim::Network {
 
 namespace {
 
-/// A clock that is so many seconds ahead of all frames is that of a former master: the next one starts at 0.
+/// A slave's clock that is so many seconds ahead of all frames still shows the time of a former master. The clock of
+/// the new master starts at 0, so its frames are shown without a comparison of times.
 constexpr double kFormerClock = 1;
 
-/// Frames with very many fields take as much for a third of a second.
+/// Frames with very many fields need as much in a third of a second.
 constexpr std::size_t kMostBytes = 64 << 20;
 constexpr std::size_t kMostUsedFrames = 8;
 
@@ -52,7 +53,7 @@ bool FrameBuffer::hasRoomFor(std::size_t bytes) const
     return m_frames.size() < m_capacity && (m_frames.size() < 2 || m_bytes + bytes <= kMostBytes);
 }
 
-/// The next one takes over what later frames build on.
+/// Skips a frame. The next one takes over its changes of vectors, on which later frames build.
 void FrameBuffer::passOver(Frames::iterator frame)
 {
     VectorRecords& vectors = frame->vectors;
@@ -69,7 +70,7 @@ void FrameBuffer::passOver(Frames::iterator frame)
     m_used.resize(std::min(m_used.size(), kMostUsedFrames));
 }
 
-/// False when each of the frames is the last one of its mode.
+/// Skips one frame. False when each frame is the last one of its application mode.
 bool FrameBuffer::passOverOne()
 {
     auto const isOfOneMode = [](Frame const& frame, Frame const& next) {
@@ -118,6 +119,8 @@ FrameBuffer::Frames::iterator FrameBuffer::findDue(double time, double timeStep)
     return time >= due->stamp.clockReading - timeStep / 2 ? due : m_frames.end();
 }
 
+/// Gives out the chosen frame and skips those before it. But the last frame of an application mode is never skipped: if
+/// one waits before the chosen frame, it is given out instead.
 FrameBuffer::Frame* FrameBuffer::take(Frames::iterator chosen)
 {
     if (chosen == m_frames.end()) {

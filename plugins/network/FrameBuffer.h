@@ -12,12 +12,12 @@
 
 namespace QvSim::Network {
 
-/// The frames that a slave has received, until it shows them or passes over them. It decides which one is next. The
-/// last frame of an application mode is always shown: it has the last values of fields that the next mode leaves out.
-/// What frames tell of vectors goes with the next one that is shown.
+/// The frames that a slave has received, until it shows or skips them. It decides which one is next. The last frame of
+/// an application mode is always shown: it has the last values of fields that the next mode leaves out. The changes of
+/// vectors in skipped frames go with the next frame that is shown.
 ///
-/// However long the slave is busy, no more than a certain number of frames and bytes waits: then it passes over the
-/// oldest ones. Any thread may add frames while the slave's own one takes them.
+/// However long the slave is busy, only a limited number of frames and bytes waits: beyond that the oldest frames are
+/// skipped. Any thread may add frames while the slave's own one takes them.
 class FrameBuffer
 {
 public:
@@ -26,11 +26,11 @@ public:
     {
         FrameStamp stamp;
         Bytes message;
-        /// Those of the frames before it that nobody has shown.
+        /// The changes of vectors in the skipped frames before this one.
         VectorRecords vectors;
     };
 
-    /// What has happened since the last look.
+    /// What has happened since the last call of takeStatistics().
     struct Statistics
     {
         std::uint32_t received = 0;
@@ -45,7 +45,7 @@ public:
     /// The frame that is due at a reading of the slave's clock, which moves by a time step between two calls; a full
     /// buffer gives out its oldest one instead of none. Valid until the next one is taken; null when there is none.
     Frame* takeAt(double time, double timeStep);
-    /// The oldest, but so that no more than one stays behind it when they come faster than they are taken.
+    /// The oldest frame. When more than two wait, all but the last two are skipped first.
     Frame* takeNext();
 
     Statistics takeStatistics();
@@ -62,12 +62,12 @@ private:
 
     std::mutex m_mutex;
     Frames m_frames;
-    /// Of those that wait.
+    /// The size of the waiting messages.
     std::size_t m_bytes = 0;
     std::size_t m_capacity = 300;
-    /// At most one.
+    /// The frame that was taken last, if any.
     Frames m_shown;
-    /// Their memory serves the next frames.
+    /// Former frames, whose memory is used for the next ones.
     Frames m_used;
     Statistics m_statistics;
 };

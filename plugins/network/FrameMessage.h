@@ -16,13 +16,13 @@ namespace Network {
 /// What decides when a slave shows a frame.
 struct FrameStamp
 {
-    /// The master's, in seconds.
+    /// The reading of the master's clock, in seconds.
     double clockReading;
     std::uint32_t applicationMode;
 };
 
-/// How a frame travels: behind what the shared clock showed the master for it, in seconds. The frame itself has too few
-/// digits for that.
+/// The message starts with the time that the shared clock showed the master for the frame, in seconds; the frame
+/// follows. The time in the frame itself is not precise enough.
 void append(Bytes& message, double clockReading, SlaveData const& frame);
 /// Nothing when the message holds no frame that this version of the system reads.
 std::optional<FrameStamp> readStamp(std::span<std::uint8_t const> message);

@@ -24,7 +24,7 @@ bool Inbox::take(std::span<std::uint8_t const>& bytes)
     void* message = &m_message;
     dds_sample_info_t info;
     while (dds_take(m_reader.get(), &message, &info, 1, 1) > 0) {
-        // Some only tell that a writer has come or gone.
+        // A sample without data only tells that a writer has come or gone.
         if (info.valid_data) {
             bytes = {m_message.bytes._buffer, m_message.bytes._length};
             return true;

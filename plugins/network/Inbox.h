@@ -28,7 +28,7 @@ public:
 
 private:
     Entity m_reader;
-    /// Its memory serves one message after the other.
+    /// Its memory is used for one message after the other.
     Message m_message{};
     Entity m_waitSet;
     std::atomic<bool> m_isOver = false;

@@ -10,9 +10,9 @@ namespace QvSim::Network {
 
 namespace {
 
-/// The master sends the latest frames to whom it can reach in time.
+/// At most so many frames wait for a slow network; older ones are dropped.
 constexpr std::uint32_t kOutgoingFrames = 8;
-/// They are taken as they come.
+/// A few are enough: a thread of the inbox takes the frames as they come.
 constexpr std::uint32_t kIncomingFrames = 16;
 
 } // namespace
@@ -84,6 +84,7 @@ bool KinematicChannel::receiveSlaveDataAt(SlaveData* frame, double time)
 bool KinematicChannel::read(FrameBuffer::Frame* received, SlaveData* frame)
 {
     FrameBuffer::Statistics const statistics = m_frames.takeStatistics();
+    // counter1 counts frames, counter2 their bytes, and counter3 the skipped frames.
     m_info.counter1 += statistics.received;
     m_info.counter2 += statistics.receivedBytes;
     m_info.counter3 += statistics.skipped;

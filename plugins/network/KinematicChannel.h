@@ -10,9 +10,9 @@
 
 namespace QvSim::Network {
 
-/// Carries frames while it is open, the master's way out and a slave's way in. A slave shows each frame when its own
-/// clock has come to the reading at which the master sent it. Frames come in while the slave is busy. Belongs to the
-/// simulation thread.
+/// Carries frames while it is open, which the master sends and the slaves receive. A slave shows each frame when its
+/// own clock has come to the reading at which the master sent it. Frames come in while the slave is busy. Belongs to
+/// the simulation thread.
 class KinematicChannel : public QvSharedKinematic
 {
 public:

@@ -6,7 +6,7 @@
 
 namespace {
 
-/// The processes find each other without help.
+/// Does nothing: the processes find each other without a broker.
 class Broker : public QvSim::IExtension, public QvSim::NetworkBroker
 {
 public:

@@ -57,7 +57,7 @@ void Outbox::sendMessages()
             }
         }
         lock.lock();
-        if (m_depth > 0) { // Without a limit this may have been the one large message for a long time.
+        if (m_depth > 0) { // Without a limit a single large message would keep its memory.
             m_memory = std::move(bytes);
         }
     }

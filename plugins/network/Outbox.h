@@ -11,7 +11,7 @@
 
 namespace QvSim::Network {
 
-/// Sends messages to the other processes on a thread of its own, so that nobody ever waits for the network. Any thread
+/// Sends messages to the other processes on a thread of its own, so that callers never wait for the network. Any thread
 /// may post.
 class Outbox
 {
@@ -24,7 +24,7 @@ public:
     Outbox& operator=(Outbox const&) = delete;
 
     void post(Bytes message);
-    /// An empty message, with a limited depth in the memory of one that was sent.
+    /// An empty message. With a limited depth it has the memory of one that was sent.
     Bytes takeMemory();
 
 private:

@@ -101,6 +101,9 @@ public:
     virtual void _onPostLoadImplementation(QvData::Container* loaded);
     virtual void _setContentID(QvContentID const& id);
     virtual void _copyTo(QvExtension* target, bool copyFields) const;
+    /// Makes a copy with this id and adds it to `owner`, which may be null. `registerClone` brings the copy into the
+    /// content registry; `copyData` copies field values, too; with `pathIDs` the ids of the children follow from their
+    /// paths. `clones` receives each extension with its copy. Null when the filter or the owner refuses.
     virtual Qv::QvSmartPtr<QvExtension> _clone(QvContentID const& id, QvObject* owner, bool registerClone,
         CloneMap& clones, CloneFilter const& filter, bool copyData, bool pathIDs) const;
     /// Gives an extension that has no implementation one that does nothing.

@@ -15,7 +15,7 @@ using QvSim::EventData;
 using QvSim::EventManagerInternal;
 using QvSim::NetworkConfiguration;
 
-/// What Cyclone DDS does between its threads is its own business.
+/// The thread sanitizer is not to report races inside Cyclone DDS.
 extern "C" char const* __tsan_default_suppressions()
 {
     return "called_from_lib:libddsc.so\n";
@@ -35,7 +35,7 @@ void send(QvSim::EventId event, EventData const& data = {})
 constexpr int kThreads = 2;
 constexpr int kEvents = 2000;
 
-/// One in the middle is large.
+/// The event in the middle is large.
 std::string loadOf(int number)
 {
     return std::string(number == kEvents / 2 ? 1'000'000 : 0, 'x');
@@ -136,7 +136,7 @@ TEST(DdsNetwork, EventsThatHaveWaitedComeInSeveralFrames)
         for (int i = 0; i < kLargeEvents; ++i) {
             EventManagerInternal::sendEventRemotelyImmediately(kNumber, data);
         }
-        std::this_thread::sleep_for(std::chrono::seconds(1)); // They are on their way.
+        std::this_thread::sleep_for(std::chrono::seconds(1)); // Until the events are on their way.
         isSent.reach();
         member.runUntil([&] { return hasAll.isReached(); });
     });
@@ -200,7 +200,7 @@ TEST(DdsNetwork, AKilledSlaveHoldsUpNobody)
             auto const now = std::chrono::steady_clock::now();
             longestFrame = std::max<std::chrono::duration<double>>(longestFrame, now - last);
             last = now;
-            // More than a living reader may leave without an answer.
+            // In all more than may wait for the answer of one process.
             if (isKilled.isReached() && sentAfterwards < 30) {
                 send(kNumber, data);
                 ++sentAfterwards;

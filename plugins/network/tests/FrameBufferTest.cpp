@@ -100,7 +100,7 @@ void passOverFramesWithVectors()
 
 TEST(FrameBuffer, ASlaveAtTheMastersPaceShowsEveryFrameOnce)
 {
-    // Where in the master's frame the slave's begins, and how unsteady its clock is.
+    // `phase` is where in the master's frame the slave's one begins; the slave's clock is unsteady.
     for (double const phase : {0.0, 0.25, 0.5, 0.75}) {
         Playback playback(Playback::kMasterStep);
         double const unsteadiness[] = {0, 0.4, -0.4, 0.1, -0.2};
@@ -109,7 +109,7 @@ TEST(FrameBuffer, ASlaveAtTheMastersPaceShowsEveryFrameOnce)
         };
         int last = -1;
         for (int i = 0; i < 50; ++i) {
-            last = show(i); // It finds its place.
+            last = show(i); // The slave finds its place.
         }
         for (int i = 50; i < 1000; ++i) {
             ASSERT_EQ(show(i), ++last) << "phase " << phase;
@@ -146,7 +146,7 @@ TEST(FrameBuffer, ABusySlaveKeepsNoMoreThanACertainAmount)
         buffer.add({double(i), 0}, i < 300 ? small : large); // What the slave is busy with makes them grow.
     }
     EXPECT_EQ(buffer.takeStatistics().skipped, 500u - 64u);
-    // One that is full shows frames before their time.
+    // A full buffer gives out frames before their time.
     EXPECT_TRUE(buffer.takeAt(1, 1));
     EXPECT_FALSE(buffer.takeAt(1, 1));
 }

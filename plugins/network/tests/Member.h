@@ -14,11 +14,12 @@
 #include <functional>
 #include <utility>
 
-/// One process of a simulation: an application with the network plug-in. All members of a test meet, and nobody else.
+/// One process of a simulation: an application with the network plug-in. All members of a test find each other, and no
+/// other process.
 class Member
 {
 public:
-    /// Parallel runs of the tests keep apart.
+    /// Differs between parallel runs of the tests, so that these do not meet.
     static inline int const kSimulationID = 1 + getpid() % 0x7FFF;
 
     explicit Member(QvSim::eCommunicationModel role, int simulationID = kSimulationID,
@@ -40,7 +41,7 @@ public:
         return *QvSim::implementationAs<QvSim::NetworkConfiguration>(m_extension.get());
     }
 
-    /// Runs frames until then, one at least.
+    /// Runs frames until the condition is true, one at least.
     void runUntil(std::function<bool()> const& condition)
     {
         auto const deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);

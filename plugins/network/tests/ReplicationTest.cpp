@@ -20,7 +20,8 @@ namespace {
 
 constexpr std::size_t kItems = 10000;
 
-/// Shows its outputs on inputs of its own: that has them replicated. The application has it active.
+/// Its outputs are connected to its own inputs, because an output that nothing uses is not replicated. IAutoManaged
+/// makes it active.
 struct Tank : QvSim::IExtension, QvSim::IAutoManaged
 {
     static inline QvSim::QvFactoryKey const kKey{
@@ -81,7 +82,7 @@ std::uint64_t fingerprintOf(QvSim::QvApplication const& application)
     return std::hash<std::string>()(all);
 }
 
-/// Changes something in every frame, and now and then what there is.
+/// Changes values in every frame, and now and then adds or removes content.
 class Director
 {
 public:
