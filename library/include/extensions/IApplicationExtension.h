@@ -4,7 +4,7 @@ namespace QvSim {
 
 class QvApplication;
 
-/// An implementation that hears when it joins and leaves an application, and of the start and the end of each frame's
+/// An implementation that is told when it joins and leaves an application, and of the start and the end of each frame's
 /// walk over the modules. The class that derives from it is an IExtension too. Called on the simulation thread.
 class IApplicationExtension
 {

@@ -8,10 +8,10 @@ namespace QvSim {
 
 class QvApplication;
 
-/// Hears of mode changes, pauses and error texts of an application, on the simulation thread.
+/// Is told of mode changes, pauses and error texts of an application, on the simulation thread.
 ///
-/// An extension that implements it is found when it joins the application. It hears only while it is active: unless
-/// some module manages it anyway, it derives from IAutoManaged too. Other listeners go to
+/// An extension that implements it is found when it joins the application. It is called only while it is active: unless
+/// a module manages the extension anyway, the class derives from IAutoManaged too. Other listeners go to
 /// QvApplication::registerListener.
 class IApplicationListener
 {

@@ -54,7 +54,7 @@ class QvExtension : public Qv::QvBase, public Qv::QvRefCount
 {
 public:
     using CloneMap = std::map<QvExtension const*, Qv::QvWeakPtr<QvExtension>>;
-    /// Answers whether an extension is cloned. An empty filter accepts all.
+    /// Returns whether an extension is to be cloned. An empty filter accepts all.
     using CloneFilter = std::function<bool(QvExtension const*)>;
     using DynamicFields = Qv::QvArray<std::pair<std::string, Qv::QvID>>;
 

@@ -167,8 +167,8 @@ private:
     QvData::ReportingField<std::string, QvInputOutputContainer> m_name;
     QvSim::QvExtension* m_owner;
     std::atomic<std::int32_t> m_manageCount = 0;
-    /// What the implementation was told last. _incrementManageCount() outside _tellModules() does not tell it: the
-    /// caller has to call _activate().
+    /// What the implementation was told last. _incrementManageCount() outside _tellModules() sets this without a call
+    /// of onActive(): the caller has to call _activate() itself.
     bool m_isActive = false;
     int m_tellingDepth = 0;
 

@@ -25,7 +25,7 @@ void setPathIDs(QvObject& object);
 void setFreeID(QvExtension& extension, QvContentID const& wanted);
 
 /// Ids inside an instance also tell in which file the definition was, and that may have come into another one since the
-/// id was stored. Answers the same content of the same instance; null when there is none.
+/// id was stored. Returns the same content of the same instance; null when there is none.
 QvExtension* findInInstance(QvContentID const& id);
 
 /// True for a part that has left its instance, or whose instance has ended, and that only a pointer somewhere keeps

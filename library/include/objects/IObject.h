@@ -16,8 +16,8 @@ public:
     IObject(QvObject* proxy, int version);
     ~IObject() override;
 
-    /// By default an object accepts everything but objects. `extension` may have no implementation, when its plug-in is
-    /// missing.
+    /// By default an object accepts everything but objects. Not called for an extension whose plug-in is missing: that
+    /// is accepted.
     virtual bool isCompatible(QvExtension* extension) const;
     /// The returned value has no effect.
     virtual bool onExtensionAdded(QvExtension* extension);

@@ -93,8 +93,8 @@ public:
     /// Never null: an object without implementation gets one that does nothing.
     IObject* getIObject() const;
 
-    /// False when the extension is refused: it has an owner, or the implementation does not accept it. An addition that
-    /// is left to the simulation thread answers true, and may still be refused there, with a warning.
+    /// False when the extension is refused: it has an owner, or the implementation does not accept it. True for an
+    /// addition that is left to the simulation thread, which may still refuse it, with a warning.
     bool add(QvExtension* extension);
     bool add(QvSmartInterface<IExtension> const& extension);
     void remove(QvExtension* extension);
@@ -127,7 +127,7 @@ public:
     QvExtension* findExtensionByName(std::string const& name, bool recursive) const;
     /// Compares the uuids of the keys.
     Qv::QvArray<QvExtension*> findExtensionsByKey(QvFactoryKey const& key, bool recursive) const;
-    /// Those whose implementation is a T. Include extensions/QvSmartInterface.h, which defines it.
+    /// The extensions whose implementation is a T. Include extensions/QvSmartInterface.h, which defines it.
     template <class T>
     Qv::QvArray<QvSmartInterface<T>> findExtensionsByType(bool recursive) const;
 

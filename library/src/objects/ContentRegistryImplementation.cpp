@@ -239,7 +239,7 @@ void ContentRegistryImplementation::replaceExtension(QvExtension* replaced, QvEx
         if (entry == m_extensions.end()) {
             return;
         }
-        entry->second.sharedReference.reset(); // It follows the replacing extension.
+        entry->second.sharedReference.reset(); // The reference follows the replacing extension.
     }
     _notifyListeners(id, [&](Listener& listener) { listener.onExtensionReplaced(replaced, replacing); });
 }
