@@ -124,7 +124,7 @@ private:
     struct Known
     {
         KnownExtension extension;
-        /// The entry of the object with which the extension was added, or m_top.
+        /// The entry of the object in which the extension was added, or m_top.
         Known* above;
         /// The numbers in m_allExtensions and in m_contentExtensions; 0 when the extension is not in that list.
         std::uint64_t number = 0;
