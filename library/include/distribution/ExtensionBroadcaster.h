@@ -19,6 +19,8 @@ public:
     bool pushExtension(QvExtension* extension);
     /// Has the other processes remove their copies. False for a copy that came from another process itself.
     bool popExtension(QvExtension* extension);
+    /// The other processes have the extension, too: this one has pushed it or got it from them.
+    bool isShared(QvExtension const* extension) const;
 
 private:
     ApplicationContext m_context;

@@ -44,6 +44,8 @@ public:
     /// The process that has pushed the extension is gone: from now on this one brings it to processes that join, and
     /// may pop it.
     bool adoptExtension(QvExtension* extension);
+    /// Others that have the extension keep it as it is, but for a process that joins and has read it from a file.
+    void bringExtension(QvExtension& extension, std::uint32_t newcomer) const;
     /// Forgets all extensions; those on the other processes stay.
     void clear();
     /// The others have unloaded an object that this process has not: nothing that they pushed into it waits for it.
@@ -51,6 +53,7 @@ public:
 
     /// The extension was made here from what another process pushed.
     bool _isReplicated(QvExtension const* extension) const;
+    bool isShared(QvExtension const* extension) const;
 
     /// What another process has pushed is being applied: no value that changes meanwhile was decided here.
     bool isReceiving() const { return m_isReceiving; }
@@ -84,7 +87,6 @@ private:
     };
 
     static bool canBePushed(QvExtension const* extension);
-    void bringExtension(QvExtension& extension, std::uint32_t newcomer) const;
     void answerFor(QvExtension* extension);
     Entry& entryOf(QvExtension const* extension);
     void moveEntry(QvContentID const& previousID, QvContentID const& id);

@@ -10,9 +10,11 @@
 #include "monitoring/UnitSystem.h"
 
 #include <atomic>
+#include <memory>
 
 namespace QvSim {
 
+class CrossedRequests;
 class EventData;
 
 /// The application's unit system. A request made on any process reaches all of them by an event, so all show the same
@@ -43,11 +45,13 @@ private:
     void request(eType type);
     void sendRequest();
     void _onPreferredChanged(EventData const& data);
+    EventData describePreference() const;
     void tellNewcomer() const;
 
     QvData::Field<eType> m_requested;
     QvData::Field<eType> m_preferred;
     EventListenerList m_eventListeners;
+    std::unique_ptr<CrossedRequests> m_crossedRequests;
     Qv::SharedListeners<Listener> m_listeners;
     /// The preference in force, for any thread. The fields belong to the simulation thread.
     std::atomic<eType> m_toldPreference = kMetric;

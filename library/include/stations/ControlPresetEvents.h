@@ -24,6 +24,8 @@ struct ControlPresetEvents
     // One has renamed or removed a preset or a mapping, and the others follow.
     static EventId const kRenamedEvent;
     static EventId const kRemovedEvent;
+    /// A process that joins has read a preset from its file. The others may have edited it since, and answer.
+    static EventId const kPresetReadEvent;
     /// A process that has joined hears who goes on with which preset.
     static EventId const kPresetInUseEvent;
 };

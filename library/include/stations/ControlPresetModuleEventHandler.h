@@ -35,6 +35,7 @@ namespace QvSim {
 
 class CrossedRequests;
 class DeviceMapping;
+class ExtensionBroadcasterImplementation;
 class IDevice;
 class QvApplication;
 
@@ -106,10 +107,14 @@ private:
     void _onRemove(EventData const& data);
     void _onSetPreferredControlPreset(EventData const& data);
     void _onPreferredControlPresetLoaded(EventData const& data);
+    void askForEdits(Preset const& preset, std::uint32_t newcomer) const;
+    void onPresetRead(EventData const& data);
     void onPresetInUse(EventData const& data);
     void _onNewNetworkApplicationAdded(EventData const& data);
     void tellPresetsInUse(std::uint32_t process) const;
     void answerCrossedRequests();
+    /// For more than the handle offers.
+    ExtensionBroadcasterImplementation& getBroadcaster() const;
     /// What an event has to say for all to have the same preference as this process.
     EventData describePreference(ControlInterfaceID const& controlInterface) const;
     EventId getCalibrationEvent() const;

@@ -31,4 +31,10 @@ bool ExtensionBroadcaster::popExtension(QvExtension* extension)
     return implementation && implementation->popExtension(extension);
 }
 
+bool ExtensionBroadcaster::isShared(QvExtension const* extension) const
+{
+    auto const* const implementation = implementationOf(m_context);
+    return implementation && implementation->isShared(extension);
+}
+
 } // namespace QvSim

@@ -265,6 +265,12 @@ bool ExtensionBroadcasterImplementation::_isReplicated(QvExtension const* extens
     return entry != m_entries.end() && entry->second.isReplicated;
 }
 
+bool ExtensionBroadcasterImplementation::isShared(QvExtension const* extension) const
+{
+    auto const entry = m_entries.find(extension->getContentID());
+    return entry != m_entries.end() && entry->second.isFollowed;
+}
+
 ExtensionBroadcasterImplementation::Entry& ExtensionBroadcasterImplementation::entryOf(QvExtension const* extension)
 {
     auto const [entry, isNew] = m_entries.try_emplace(extension->getContentID());

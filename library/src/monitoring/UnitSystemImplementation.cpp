@@ -5,6 +5,7 @@
 #include "QvPlatform/QvThread.h"
 #include "application/ApplicationContext.h"
 #include "application/CreateInternal.h"
+#include "application/CrossedRequests.h"
 #include "application/QvApplication.h"
 #include "events/EventData.h"
 #include "events/EventManager.h"
@@ -146,19 +147,27 @@ void UnitSystemImplementation::onActive()
                                     _onPreferredChanged(data);
                                 }
                             }));
+    m_crossedRequests = std::make_unique<CrossedRequests>(getApplicationContext());
+    m_crossedRequests->answer(changeEvent(), [this](EventData const&) {
+        return std::vector<CrossedRequests::Statement>{{changeEvent(), describePreference()}};
+    });
 }
 
 void UnitSystemImplementation::onInactive()
 {
     m_eventListeners.unregister();
+    m_crossedRequests = nullptr;
+}
+
+EventData UnitSystemImplementation::describePreference() const
+{
+    return EventData() << static_cast<int>(getPreferred());
 }
 
 void UnitSystemImplementation::tellNewcomer() const
 {
     if (!m_isPreferenceOpen) {
-        EventData data;
-        data << static_cast<int>(getPreferred());
-        EventManagerImplementation::sendEventRemotely(presentPreferenceEvent(), data);
+        EventManagerImplementation::sendEventRemotely(presentPreferenceEvent(), describePreference());
     }
 }
 

@@ -6,6 +6,7 @@
 #include "QvPlatform/Log.h"
 #include "application/QvApplication.h"
 #include "archives/PathUtilities.h"
+#include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/EventManagerInternal.h"
 #include "files/QvObjectSerializer.h"
 #include "monitoring/QvProcessID.h"
@@ -170,7 +171,12 @@ ControlPresetModuleEventHandler::Preset ControlPresetModuleEventHandler::_loadPr
             preset->setName(QvPlatform::File(fileName).getBaseName());
         }
         m_application->add(preset.getExtension());
-        m_broadcaster->pushExtension(preset.getExtension());
+        // The others may know more of it than a file that lay there before.
+        if (nameAfterFile) {
+            getBroadcaster().adoptExtension(preset.getExtension());
+        } else {
+            m_broadcaster->pushExtension(preset.getExtension());
+        }
     }
     return preset;
 }
@@ -284,8 +290,8 @@ void ControlPresetModuleEventHandler::_onPreferredControlPresetLoaded(EventData 
         std::lock_guard const lock(m_mutex);
         for (auto const& [controlInterface, preferred] : loaded) {
             PreferredPreset& known = m_preferredPresets[controlInterface];
-            // The table comes again for each process that joins.
-            if (!known.preset || known.preset->getName() != preferred.name) {
+            // The table comes again for each process that joins. It may have the name of the file.
+            if (!known.preset || (known.preset->getName() != preferred.name && known.name != preferred.name)) {
                 known = preferred;
             }
         }
@@ -343,6 +349,37 @@ EventData ControlPresetModuleEventHandler::describePreference(ControlInterfaceID
     return writeOptionalExtension(data, preset);
 }
 
+void ControlPresetModuleEventHandler::askForEdits(Preset const& preset, std::uint32_t newcomer) const
+{
+    EventData data;
+    writeExtension(data, preset) << newcomer << static_cast<std::uint32_t>(preset->getDeviceMappings().size());
+    for (Mapping const& mapping : preset->getDeviceMappings()) {
+        writeExtension(data, mapping);
+    }
+    EventManagerInternal::sendEventRemotely(ControlPresetEvents::kPresetReadEvent, data);
+}
+
+/// What nobody has saved yet counts, and not the file.
+void ControlPresetModuleEventHandler::onPresetRead(EventData const& data)
+{
+    Preset const preset(readExtension(data));
+    std::uint32_t newcomer = 0;
+    std::uint32_t count = 0;
+    data >> newcomer >> count;
+    if (!preset || !isInApplication(preset.getExtension()->getContentID()) || isThisProcess(newcomer)) {
+        return;
+    }
+    getBroadcaster().bringExtension(*preset.getExtension(), newcomer);
+    tellName(*preset.getExtension());
+    for (; count > 0 && data._getRemainingSize() > 0; --count) {
+        QvContentID mapping;
+        data >> mapping;
+        if (!isInApplication(mapping)) {
+            EventManagerInternal::sendEventRemotely(ControlPresetEvents::kRemovedEvent, EventData() << mapping);
+        }
+    }
+}
+
 void ControlPresetModuleEventHandler::tellPresetsInUse(std::uint32_t process) const
 {
     for (auto const& [controlInterface, preset] : m_formerPresets) {
@@ -378,9 +415,8 @@ void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData co
     }
     Qv::LogTrace("ControlPresetModule:: processing New Application Event for process %d \n", static_cast<int>(process));
     if (isThisProcess(process)) {
-        // Those who were here before may know names that were never saved.
         for (Preset const& preset : m_dataStorePresets) {
-            tellName(*preset.getExtension());
+            askForEdits(preset, process);
         }
     }
     QvPlatform::File const table = getPresetsFolder().file(kTableName);

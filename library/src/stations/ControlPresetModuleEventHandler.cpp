@@ -1,10 +1,10 @@
 #include "stations/ControlPresetModuleEventHandler.h"
 
 #include "ControlPresetRequests.h"
-#include "CrossedRequests.h"
 #include "Names.h"
 #include "QvPlatform/Filesystem.h"
 #include "QvPlatform/Log.h"
+#include "application/CrossedRequests.h"
 #include "application/QvApplication.h"
 #include "application/SimulatorMonitor.h"
 #include "distribution/ExtensionBroadcasterImplementation.h"
@@ -44,6 +44,8 @@ EventId const ControlPresetEvents::kRenamedEvent =
     EventManagerInternal::createInternalEventId("ControlPreset: Renamed");
 EventId const ControlPresetEvents::kRemovedEvent =
     EventManagerInternal::createInternalEventId("ControlPreset: Removed");
+EventId const ControlPresetEvents::kPresetReadEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Read from File");
 EventId const ControlPresetEvents::kPresetInUseEvent =
     EventManagerInternal::createInternalEventId("ControlPreset: Preset in Use");
 
@@ -78,6 +80,11 @@ void writeLine(
     update(line.m_source, pathOf(source));
     update(line.m_destination, pathOf(destination));
     update(line.m_modifier, pathOf(modifier));
+}
+
+EventData describeName(QvExtension const& extension)
+{
+    return EventData() << extension.getContentID() << extension.getName();
 }
 
 /// Those to which the mapping is applied; either may be empty.
@@ -129,6 +136,7 @@ void ControlPresetModuleEventHandler::init(QvApplication* application)
     listen(Events::kRemoveEvent, &Handler::_onRemove);
     listen(Events::kSetPreferredControlPresetEvent, &Handler::_onSetPreferredControlPreset);
     listen(Events::kPreferredControlPresetLoadedEvent, &Handler::_onPreferredControlPresetLoaded);
+    listen(Events::kPresetReadEvent, &Handler::onPresetRead);
     listen(Events::kPresetInUseEvent, &Handler::onPresetInUse);
     listen(QvApplication::kNewNetworkApplicationAddedEvent, &Handler::_onNewNetworkApplicationAdded);
     m_listeners << events->registerListener(Events::kActivateDeviceCalibrationEvent,
@@ -141,15 +149,27 @@ void ControlPresetModuleEventHandler::init(QvApplication* application)
 void ControlPresetModuleEventHandler::answerCrossedRequests()
 {
     using Events = ControlPresetEvents;
-    using Statement = CrossedRequests::Statement;
+    using Statements = std::vector<CrossedRequests::Statement>;
     m_crossedRequests = std::make_unique<CrossedRequests>(m_application->getApplicationContext());
     m_crossedRequests->answer(Events::kSetPreferredControlPresetEvent, [this](EventData const& request) {
         ControlInterfaceID controlInterface;
         request >> controlInterface.controlID >> controlInterface.parentName;
-        return Statement{Events::kSetPreferredControlPresetEvent, describePreference(controlInterface)};
+        return Statements{{Events::kSetPreferredControlPresetEvent, describePreference(controlInterface)}};
     });
+    // One process may rename what another one removes.
+    for (EventId const event : {Events::kRenamedEvent, Events::kRemovedEvent}) {
+        m_crossedRequests->answer(event, [](EventData const& request) {
+            QvContentID id;
+            request >> id;
+            if (!isInApplication(id)) {
+                return Statements{{Events::kRemovedEvent, EventData() << id}};
+            }
+            QvExtension const* const extension = findExtension(id);
+            return extension ? Statements{{Events::kRenamedEvent, describeName(*extension)}} : Statements();
+        });
+    }
     for (EventId const event : {Events::kActivateDeviceCalibrationEvent, Events::kDeactivateDeviceCalibrationEvent}) {
-        m_crossedRequests->answer(event, [this](EventData const&) { return Statement{getCalibrationEvent(), {}}; });
+        m_crossedRequests->answer(event, [this](EventData const&) { return Statements{{getCalibrationEvent(), {}}}; });
     }
 }
 
@@ -179,6 +199,11 @@ bool ControlPresetModuleEventHandler::_isHandlingEvent() const
     return m_application && m_application->getApplicationContext().getSimulatorMonitor()->isDataStoreNode();
 }
 
+ExtensionBroadcasterImplementation& ControlPresetModuleEventHandler::getBroadcaster() const
+{
+    return *m_application->getApplicationContext().getData()->m_extensionBroadcaster;
+}
+
 // Presets
 
 void ControlPresetModuleEventHandler::_onCreatePreset(EventData const& data)
@@ -200,17 +225,17 @@ void ControlPresetModuleEventHandler::onRename(QvExtension* extension, std::stri
 {
     if (extension && !name.empty()) {
         extension->setName(name.c_str());
-        m_broadcaster->pushExtension(extension);
-        // What is there already keeps its name when it is pushed.
+        // Somebody may be removing it in this moment: the others must not get it back.
+        if (!m_broadcaster->isShared(extension)) {
+            m_broadcaster->pushExtension(extension);
+        }
         tellName(*extension);
     }
 }
 
 void ControlPresetModuleEventHandler::tellName(QvExtension const& extension) const
 {
-    EventData data;
-    data << extension.getContentID() << extension.getName();
-    EventManagerInternal::sendEventRemotely(ControlPresetEvents::kRenamedEvent, data);
+    EventManagerInternal::sendEventRemotely(ControlPresetEvents::kRenamedEvent, describeName(extension));
 }
 
 void ControlPresetModuleEventHandler::onRenamed(EventData const& data)
@@ -306,8 +331,7 @@ void ControlPresetModuleEventHandler::_onRemoveImplementation(QvExtension* exten
 
 bool ControlPresetModuleEventHandler::removeEverywhere(QvExtension& extension)
 {
-    bool const isFromHere =
-        !m_application->getApplicationContext().getData()->m_extensionBroadcaster->_isReplicated(&extension);
+    bool const isFromHere = !getBroadcaster()._isReplicated(&extension);
     // Only who has pushed or adopted it can take it from the others.
     if (!m_broadcaster->popExtension(&extension)) {
         EventData data;

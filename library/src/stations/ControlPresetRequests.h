@@ -1,9 +1,13 @@
 #pragma once
 
+#include "application/ApplicationContext.h"
 #include "events/EventData.h"
+#include "extensions/QvExtension.h"
 #include "extensions/QvSmartInterface.h"
 #include "objects/QvContentID.h"
 #include "objects/QvContentRegistry.h"
+
+#include <algorithm>
 
 namespace QvSim {
 
@@ -24,12 +28,25 @@ EventData& writeOptionalExtension(EventData& data, QvSmartInterface<T> const& ex
 }
 
 /// Null when there is none, or more than one that may be meant.
+inline QvExtension* findExtension(QvContentID const& id)
+{
+    auto const found = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
+    return found.size() == 1 ? found.front() : nullptr;
+}
+
+/// Content that was removed may still live.
+inline bool isInApplication(QvContentID const& id)
+{
+    auto const found = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
+    return std::any_of(found.begin(), found.end(),
+        [](QvExtension const* extension) { return extension->getApplicationContext().isInApplication(); });
+}
+
 inline QvExtension* readExtension(EventData const& data)
 {
     QvContentID id;
     data >> id;
-    auto const found = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
-    return found.size() == 1 ? found.front() : nullptr;
+    return findExtension(id);
 }
 
 inline QvExtension* readOptionalExtension(EventData const& data)

@@ -1,11 +1,11 @@
 #include "stations/QvRoleSeatModule.h"
 
-#include "CrossedRequests.h"
 #include "EndObservers.h"
 #include "Qv/FlagGuard.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
 #include "application/CreateInternal.h"
+#include "application/CrossedRequests.h"
 #include "application/QvApplication.h"
 #include "events/EventData.h"
 #include "events/EventManagerInternal.h"

@@ -1,6 +1,6 @@
-#include "CrossedRequests.h"
 #include "QvPlatform/Log.h"
 #include "application/ApplicationContext.h"
+#include "application/CrossedRequests.h"
 #include "events/EventData.h"
 #include "events/EventManager.h"
 #include "extensions/QvWeakInterface.h"
@@ -165,11 +165,11 @@ void QvRoleSeatModule::repeatAllRequests()
 
 void QvRoleSeatModule::answerCrossedRequests()
 {
-    using Statement = CrossedRequests::Statement;
+    using Statements = std::vector<CrossedRequests::Statement>;
     auto const describe = [this](Seat const& seat) {
         return isRequested(seat)
-                   ? std::optional(Statement{kApplyRoleEvent, describeAssignment(m_mapping.getRole(seat.get()), *seat)})
-                   : std::nullopt;
+                   ? Statements{{kApplyRoleEvent, describeAssignment(m_mapping.getRole(seat.get()), *seat)}}
+                   : Statements();
     };
     m_crossedRequests = std::make_unique<CrossedRequests>(getApplicationContext());
     m_crossedRequests->answer(kApplyRoleEvent, [this, describe](EventData const& data) {
@@ -178,8 +178,14 @@ void QvRoleSeatModule::answerCrossedRequests()
     });
     m_crossedRequests->answer(
         kClearSeatEvent, [this, describe](EventData const& data) { return describe(getSeatById(readSeatID(data))); });
-    m_crossedRequests->answer(kEnableEvent, [this](EventData const&) {
-        return Statement{kEnableEvent, EventData() << m_enabled};
+    m_crossedRequests->answer(kEnableEvent, [this, describe](EventData const&) {
+        Statements statements{{kEnableEvent, EventData() << m_enabled}};
+        // A role that somebody asked for may have come before this or after it.
+        for (Seat const& seat : getSeats()) {
+            auto const assignment = describe(seat);
+            statements.insert(statements.end(), assignment.begin(), assignment.end());
+        }
+        return statements;
     });
 }
 

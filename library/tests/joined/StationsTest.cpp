@@ -5,6 +5,7 @@
 #include "JoinedApplications.h"
 #include "TemporaryFolder.h"
 #include "files/QvObjectSerializer.h"
+#include "monitoring/UnitSystem.h"
 #include "state/QvExtensionState.h"
 #include "state/QvSimulationFileManager.h"
 #include "state/QvSimulationState.h"
@@ -20,6 +21,7 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <functional>
 #include <random>
 #include <string>
 #include <utility>
@@ -414,6 +416,82 @@ TEST_F(JoinedStationsTest, AllAgreeAfterTwoOperatorsHaveAskedInOneMoment)
     munmap(held, sizeof(Held));
 }
 
+/// In the same orders.
+TEST_F(JoinedStationsTest, AllAgreeWhateverRequestsCross)
+{
+    TemporaryFolder const dataStore;
+    auto* const held = static_cast<std::size_t*>(
+        mmap(nullptr, sizeof(std::size_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        addTo(processes.application());
+        ApplicationContext const& context = processes.application().getApplicationContext();
+        ControlPresetsManager& presets = *context.getControlPresetsManager();
+        UnitSystem& units = *context.getUnitSystem();
+        auto const find = [&](char const* name) {
+            auto const all = presets.getControlPresets({});
+            auto const found =
+                std::find_if(all.begin(), all.end(), [&](auto const& preset) { return preset->getName() == name; });
+            return found != all.end() ? *found : QvSmartInterface<ControlPreset>();
+        };
+        auto const runFrames = [&] {
+            for (int frames = 0; frames < 4; ++frames) {
+                processes.frame();
+            }
+        };
+        auto const ask = [&](int process, std::function<void()> const& request) {
+            processes.in(process, request);
+            runFrames();
+        };
+        struct
+        {
+            std::function<void()> prepare;
+            std::function<void()> master;
+            std::function<void()> slave;
+        } const cases[] = {
+            {[&] { ask(0, [] { QvRoleSeat::enable(false); }); },
+                [&] { QvRoleSeat::applyRole(m_driver.get(), m_left.get()); }, [] { QvRoleSeat::enable(true); }},
+            {[&] {
+                 ask(0, [&] { units.setPreferred(UnitSystem::kUSCustomary); });
+                 ask(1, [&] { units.setPreferred(UnitSystem::kMetric); });
+             },
+                [&] { units.setPreferred(UnitSystem::kMetric); },
+                [&] { units.setPreferred(UnitSystem::kUSCustomary); }},
+            {[&] { ask(0, [&] { presets.createControlPreset("Mine"); }); },
+                [&] { presets.removeControlPreset(find("Mine"), true); },
+                [&] { presets.renameControlPreset(find("Mine"), "Ours"); }},
+        };
+        processes.in(0, [&] { processes.application().setDataStorePath(dataStore.directory().toNativePath()); });
+        processes.joinAll(3);
+        for (auto const& [prepare, master, slave] : cases) {
+            std::vector<int> steps{0, 1, 2, 3, 4};
+            do {
+                prepare();
+                for (int const step : steps) {
+                    if (step < 3) {
+                        processes.in(step, [&] { processes.application().update(); });
+                    } else {
+                        processes.in(step == 3 ? 0 : 2, step == 3 ? master : slave);
+                    }
+                }
+                runFrames();
+                processes.everywhere([&] {
+                    std::string present =
+                        std::to_string(QvRoleSeat::isEnabled()) + std::to_string(units.getPreferred());
+                    present += QvRoleSeat::getRole(m_left.get()) ? "driven" : "";
+                    for (auto const& preset : presets.getControlPresets({})) {
+                        present += preset->getName();
+                    }
+                    if (processes.is(0)) {
+                        *held = std::hash<std::string>()(present);
+                    }
+                    EXPECT_EQ(std::hash<std::string>()(present), *held) << testing::PrintToString(steps) << present;
+                });
+            } while (std::next_permutation(steps.begin(), steps.end()));
+        }
+    });
+    munmap(held, sizeof(std::size_t));
+}
+
 /// There may be a second one for a while.
 TEST_F(JoinedStationsTest, MastersDoNotAnswerEachOtherWithoutEnd)
 {
@@ -581,7 +659,7 @@ TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
     });
 }
 
-TEST_F(JoinedStationsTest, WhoKeepsTheFilesNextGetsThePresetsThatWereNotSaved)
+TEST_F(JoinedStationsTest, WhoKeepsTheFilesNextGetsWhatWasNotSaved)
 {
     TemporaryFolder const dataStore;
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
@@ -612,9 +690,15 @@ TEST_F(JoinedStationsTest, WhoKeepsTheFilesNextGetsThePresetsThatWereNotSaved)
             service.createControlPreset("Ours");
         });
         runFrames(4);
+        processes.in(1, [&] { EXPECT_TRUE(service.addDeviceMapping(find("Ours"), "former", {}, {}, true)); });
+        runFrames(1);
         processes.in(1, [&] { EXPECT_TRUE(service.saveControlPresetToDataStore(find("Ours"))); });
         runFrames(1);
-        processes.in(1, [&] { EXPECT_TRUE(service.renameControlPreset(find("Ours"), "Theirs")); });
+        processes.in(1, [&] {
+            EXPECT_TRUE(service.removeDeviceMapping(find("Ours")->getDeviceMappings()[0]));
+            EXPECT_TRUE(service.addDeviceMapping(find("Ours"), "later", {}, {}, true));
+            EXPECT_TRUE(service.renameControlPreset(find("Ours"), "Theirs"));
+        });
         runFrames(1);
         processes.crash(0);
         keepFiles(2);
@@ -622,7 +706,9 @@ TEST_F(JoinedStationsTest, WhoKeepsTheFilesNextGetsThePresetsThatWereNotSaved)
         processes.everywhere([&] {
             EXPECT_EQ(service.getControlPresets({}).size(), 2u);
             EXPECT_TRUE(find("Mine"));
-            EXPECT_TRUE(find("Ours")) << "as the file says";
+            ASSERT_TRUE(find("Theirs")) << "the file has the former name";
+            ASSERT_EQ(find("Theirs")->getDeviceMappings().size(), 1u);
+            EXPECT_EQ(find("Theirs")->getDeviceMappings()[0]->getName(), "later");
         });
         processes.in(1, [&] { EXPECT_TRUE(service.saveControlPresetToDataStore(find("Mine"))); });
         runFrames(1);

@@ -9,7 +9,7 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <optional>
+#include <vector>
 
 namespace QvSim {
 
@@ -17,21 +17,22 @@ namespace QvSim {
 ///
 /// A request goes to all processes. Each carries out its own first, and that of another when it arrives: two that cross
 /// each other would leave everybody with the other's. So the master says what holds, once it has carried out a request
-/// of another process. It does so by a request of its own, which all processes hear in the same order as itself.
+/// of another process. It does so by an event of its own, which says what to carry out. All processes hear that in the
+/// same order as the requests of the master, and those that have it already do nothing.
 ///
-/// A member of the module whose requests these are. Belongs to the simulation thread.
+/// A member of the service whose requests these are. Belongs to the simulation thread.
 class CrossedRequests : public QvSimEventListener
 {
 public:
-    /// A request that leaves a process as it is when that has the same already.
+    /// What holds, as the request that brings it about.
     struct Statement
     {
         EventId request;
         EventData data;
     };
 
-    /// Says what holds of that which a request is about. Nothing when there is nothing to say.
-    using Answer = std::function<std::optional<Statement>(EventData const& request)>;
+    /// Says what holds here of all that a request may have changed.
+    using Answer = std::function<std::vector<Statement>(EventData const& request)>;
 
     explicit CrossedRequests(ApplicationContext const& context);
     CrossedRequests(CrossedRequests const&) = delete;
@@ -44,6 +45,9 @@ public:
 
 private:
     using Answers = std::map<std::int32_t, Answer>;
+
+    void answerLater(QvSimEvent const& request) const;
+    void carryOut(QvSimEvent const& statement) const;
 
     ApplicationContext m_context;
     /// Requests that wait for their answer may outlive this.
