@@ -74,7 +74,7 @@ public:
     void setSyncMode(eSynchronizationMode mode);
 
     eSynchronizationMode getSyncMode() const;
-    /// Hertz.
+    /// Hertz. Of this process alone; kRequestChangeFrameRateEvent asks for the same in all of them.
     void setSimulationFrameRate(double hertz);
     double getSimulationFrameRate() const;
     /// Seconds.

@@ -6,6 +6,7 @@
 namespace QvSim {
 
 class QvExtension;
+class QvObject;
 
 /// The id or, when an extension has it already, one derived from it.
 QvContentID findFreeID(QvContentID id);

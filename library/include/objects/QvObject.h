@@ -163,7 +163,8 @@ public:
 
     // QvObjectInstances.cpp: instances and their synchronisation with the definition
 
-    /// Makes an instance of this definition.
+    /// Makes an instance of this definition. What it is to keep for itself has to be marked with setInstanceData(): all
+    /// other values come from the definition again when the instance is loaded.
     Qv::QvSmartPtr<QvObject> instantiate() const;
     Qv::QvSmartPtr<QvObject> instantiate(QvContentID const& id) const;
     /// Brings this instance up to date with its definition. False when that is not loaded; nothing has changed then.
@@ -192,7 +193,8 @@ public:
 
     // QvObjectInstanceData.cpp: the fields whose values belong to the instance
 
-    /// Marks a field whose value an instance keeps through a synchronisation.
+    /// Marks a field whose value an instance keeps for itself: through a synchronisation, and when it is saved and
+    /// loaded.
     static void setInstanceData(QvData::FieldBase const& field);
     /// The field or a container above it is marked.
     static bool isInstanceData(QvData::FieldBase const& field);

@@ -2,6 +2,7 @@
 
 #include "QvData/FieldArrayBase.h"
 #include "QvData/NotificationScope.h"
+#include "QvPlatform/Log.h"
 #include "application/FeatureSet.h"
 #include "application/QvSimulatorModule.h"
 #include "extensions/IApplicationInternal.h"
@@ -234,7 +235,17 @@ void ApplicationConfigImplementation::removeExtension(QvExtension* extension)
 
 bool ApplicationConfigImplementation::addSeat(Seat seat)
 {
-    return seat && !getSeat(seat->getName()) && getObjectProxy()->add(seat.getExtension());
+    std::string const name = seat ? seat->getName() : std::string();
+    if (!seat || getSeat(name) || !getObjectProxy()->add(seat.getExtension())) {
+        return false;
+    }
+    if (seat->getName() != name) {
+        Qv::LogWarn(
+            "ApplicationConfig: the seat %s is called %s in the setup, where something else has its name. Device "
+            "mappings for the seat %s will not find its devices.\n",
+            name.c_str(), seat->getName().c_str(), name.c_str());
+    }
+    return true;
 }
 
 bool ApplicationConfigImplementation::removeSeat(Seat seat)

@@ -1,5 +1,6 @@
 #include "application/ApplicationConfigImplementation.h"
 
+#include "RecordedLog.h"
 #include "SetupContent.h"
 #include "TestApplication.h"
 #include "application/ApplicationObject.h"
@@ -91,6 +92,19 @@ TEST(ApplicationConfigImplementation, RefusesWhatLiesTooDeepOrIsThereAlready)
     EXPECT_FALSE(setup->addExtension(application->getInternals()[0].getExtension()));
     EXPECT_TRUE(node->addModule(make<Engine>("engine")));
     EXPECT_EQ(setup.getObject()->getExtensionCount(), 2u);
+}
+
+TEST(ApplicationConfigImplementation, WarnsWhenASeatGetsAnotherName)
+{
+    TestApplication const application;
+    auto const setup = makeSetup();
+    EXPECT_TRUE(setup->addModule(make<Engine>("Cabin")));
+    RecordedLog const log(Qv::eLogWarn);
+    auto const seat = makeSeat("Cabin");
+    EXPECT_TRUE(setup->addSeat(seat));
+    EXPECT_NE(seat->getName(), "Cabin");
+    ASSERT_EQ(log.messages().size(), 1u);
+    EXPECT_NE(log.messages()[0].text.find(seat->getName()), std::string::npos);
 }
 
 TEST(ApplicationConfigImplementation, ShowsParametersWhereTheyHaveAnEffect)
