@@ -113,6 +113,7 @@ private:
 
     // ExtensionData.cpp
 
+    bool isInInstance() const;
     void pullContentID();
     void pullFields();
     void pullVersions();
@@ -141,6 +142,7 @@ private:
     void makePlaceholder();
     void takeObject(QvObject& object);
     Qv::QvSmartPtr<QvObject> findPresentDefinition() const;
+    Qv::QvSmartPtr<QvObject> findKeptObject() const;
     Qv::QvSmartPtr<QvObject> findDefinition(char const* path);
     void _onLoadingImplementation();
     void restoreQHLValues();

@@ -20,6 +20,9 @@ class QvObjectSection;
 /// All serializers share a record of which object came from which file, or went there. Loading a file whose object
 /// still lives gives that object, and no other one can be saved to its file.
 ///
+/// An object lies in the file that it was last saved to or loaded from; what it takes in lies there, too. A part that
+/// is saved on its own stays where it is, and so does what is written to a stream for undo or a clipboard.
+///
 /// Made where it is needed. Objects are loaded and saved by one thread at a time: the simulation thread or, before
 /// there is an application, the one that builds the content. On failure the operations answer false and log a warning;
 /// see getLastErrorMessage().
@@ -62,7 +65,8 @@ public:
     // plug-ins have no form there.
 
     bool load(std::string const& fileName, int flags);
-    /// Reads the object in any case. The name is that to which file names inside are relative.
+    /// Reads the object in any case: loaded while the written one lives, it says that in an error. The name is that to
+    /// which file names inside are relative.
     bool load(std::istream& stream, std::string const& fileName, int flags);
 
     /// Replaces the file only when everything is written. An empty name stands for the last file of this serializer.
@@ -72,15 +76,15 @@ public:
     /// object nor the record of the files.
     bool dump(std::string const& fileName, int flags);
 
+    /// Whether the file that the id names held that object when it was last loaded or saved.
+    static bool isObjectOfFile(QvContentID const& id);
+
     void _createSections();
 
 private:
     void holdObjectOf(QvExtension& extension, std::type_info const& type);
     QvObjectSection* getSection() const;
-    bool takeLoadedObject(std::string const& fileName);
     bool canSave(std::string const& fileName) const;
-    template <class Write>
-    bool saveObject(Write const& write);
 
     Qv::QvSmartPtr<QvPersistence::QvFile> m_file;
     Qv::QvSmartPtr<QvObject> m_object;

@@ -25,9 +25,20 @@ void setPathIDs(QvObject& object);
 /// copy.
 void setFreeID(QvExtension& extension, QvContentID const& wanted);
 
-/// Ids inside an instance also tell in which file the definition was, and that may have come into another one since the
-/// id was stored. Returns the same content of the same instance; null when there is none.
-QvExtension* findInInstance(QvContentID const& id);
+/// The object in whose file the extension lies. Null for a whole document, which an application may hold.
+QvObject* getFileOwner(QvExtension const& extension);
+
+/// Says in the id of what an object has taken in that it lies in the file of that object now. References that are
+/// stored before the object is would lead nowhere otherwise.
+void followFileOfOwner(QvExtension& extension);
+
+/// Whether the id was that of the same content when it was stored: its document may have got its first file since, and
+/// the definition of the instance around it may have come into another file.
+bool isFormerID(QvContentID const& stored, QvContentID const& present);
+
+/// The content that has the id, or had it when that was stored. Null when there is none. Ask when the file with the id
+/// is read whole: its own content comes first.
+QvExtension* findContent(QvContentID const& id);
 
 /// True for a part that has left its instance, or whose instance has ended, and that only a pointer somewhere keeps
 /// alive.

@@ -83,10 +83,11 @@ protected:
 private:
     template <class Change>
     void update(Change const& change);
-    void followAncestor(QvContentID const& previousID, QvContentID const& newID);
+    void follow(QvContentID const& previousID, QvContentID const& presentID);
     void _connectToRegistry();
     void setTarget(QvExtension* extension);
     QvExtension* findRegistered() const;
+    QvContentID getFormerID() const;
 
     /// Guards the target, and nothing is called under it: another thread may load or drop content while this one reads
     /// the target.

@@ -71,7 +71,7 @@ private:
             if (value.getTarget()) {
                 return;
             }
-            QvSim::QvExtension* const found = QvSim::findInInstance(id);
+            QvSim::QvExtension* const found = QvSim::findContent(id);
             if (QvSim::QvExtension* const target = found ? found : findByPlace()) {
                 value = target;
             }

@@ -44,7 +44,7 @@ void Proxy::findMovedExtensionsLater(QvPersistence::QvArchive& archive)
     QvPersistence::whenLoaded(archive, *this, 0, [this, ids = std::move(ids)] {
         for (std::size_t i = 0; i < std::min<std::size_t>(ids.size(), m_links.size()); ++i) {
             bool const isFound(m_links[i].getReference().getExtension());
-            if (QvSim::QvExtension* const extension = isFound ? nullptr : QvSim::findInInstance(ids[i])) {
+            if (QvSim::QvExtension* const extension = isFound ? nullptr : QvSim::findContent(ids[i])) {
                 m_links[i] = Link(extension, std::string(m_links[i].getFieldPath()));
             }
         }

@@ -208,8 +208,8 @@ void SetupReader::readMainSetup(Setup const& setup)
     });
     readList("Seats", [&] { content.seats.push_back(readSeat()); });
     setup->setName(name);
-    addContent(*setup, content);
     endRecord(*setup.getExtension());
+    addContent(*setup, content);
 }
 
 Setup SetupReader::readNode()
@@ -223,8 +223,8 @@ Setup SetupReader::readNode()
     Content content;
     readModulesAndExtensions(content);
     node->setName(name);
-    addContent(*node, content);
     endRecord(*node.getExtension());
+    addContent(*node, content);
     return node;
 }
 

@@ -13,6 +13,7 @@
 #include "extensions/CallPlugin.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "files/QvObjectSerializer.h"
 #include "objects/DerivedIDs.h"
 #include "objects/ExtensionTree.h"
 #include "objects/QvContentPath.h"
@@ -147,6 +148,18 @@ ExtensionData::eType getTypeOf(QvExtension& extension)
     return dynamic_cast<QvSimulatorModule*>(&extension) ? ExtensionData::kSimulatorModule : ExtensionData::kExtension;
 }
 
+/// The definition may have got another file since the instance was synchronised.
+Qv::QvString<512> getFileOf(QvObject const& object)
+{
+    QvContentReference const& reference = object.getDefinition();
+    Qv::QvSmartPtr<QvExtension> const definition = reference.getExtension();
+    if (definition && definition->toObject()) {
+        return definition->toObject()->getDefinitionFileName();
+    }
+    QvContentID const& id = reference.getContentID();
+    return QvObjectSerializer::isObjectOfFile(id) ? Qv::QvString<512>(id.getFile()) : object.getDefinitionFileName();
+}
+
 bool isSameFile(char const* left, std::string const& right)
 {
     return QvPlatform::File(left).toNativePath() == QvPlatform::File(right).toNativePath();
@@ -202,9 +215,11 @@ void ExtensionData::_pullDataFrom(QvExtension* extension, ExtensionData* parent)
     m_type = getTypeOf(*extension);
     QvObject* const object = extension->toObject();
     m_definitionID = object ? object->getDefinition().getContentID() : QvContentID();
-    // A file holds its own object itself, and cannot take any other from where it is about to be written.
-    bool const isElsewhere = object && parent && !isSameFile(object->getDefinitionFileName().c_str(), filePath);
-    m_definitionFileName = isElsewhere ? object->getDefinitionFileName() : Qv::QvString<512>();
+    m_definitionFileName = object && parent ? getFileOf(*object) : Qv::QvString<512>();
+    if (isSameFile(m_definitionFileName.c_str(), filePath)) {
+        // A file holds its own object itself, and cannot take any other from where it is about to be written.
+        m_definitionFileName = Qv::QvString<512>();
+    }
     pullContentID();
     pullFields();
     pullVersions();
@@ -221,11 +236,17 @@ void ExtensionData::_pullDataFrom(QvExtension* extension, ExtensionData* parent)
     }
 }
 
+/// Whether the snapshot of an instance holds this one: that of a definition without a file is written whole.
+bool ExtensionData::isInInstance() const
+{
+    return m_parent && (!m_parent->m_definitionID.isNull() || m_parent->isInInstance());
+}
+
 /// The id says from now on that the extension lies in the file that is written.
 void ExtensionData::pullContentID()
 {
     m_contentID = m_extension->getContentID();
-    if (!m_contentID.getAncestors().empty()) {
+    if (!m_contentID.getAncestors().empty() && !isInInstance()) {
         Qv::LogWarn("QvObjectSerializer: There is a problem when saving '%s' (content path is %s) to file '%s'. The "
                     "ContentID will be regenerated.\n",
             m_name.c_str(), QvContentPath(m_extension.get(), nullptr).getPath().c_str(), filePath.c_str());

@@ -224,7 +224,12 @@ void ExtensionData::_createExtension(char const* path)
     }
     if (QvObject* const object = m_extension->toObject()) {
         object->_setDefinitionFileName(m_definitionFileName);
-        object->_setDefinition(QvContentReference(m_definitionID));
+        QvExtension* const definition = findContent(m_definitionID);
+        object->_setDefinition(definition ? QvContentReference(definition) : QvContentReference(m_definitionID));
+    }
+    if (!m_definitionID.isNull()) {
+        // The ids of what is inside an instance begin with that of the instance.
+        m_extension->_setContentID(m_contentID);
     }
     addToParent();
 }
@@ -238,7 +243,15 @@ void ExtensionData::addToParent()
     if (!owner) {
         Qv::LogWarn("QvObjectSerializer: '%s' should be a QvObject but is a QvExtension (trying to add '%s')\n",
             m_parent->m_name.c_str(), m_name.c_str());
-    } else if (!owner->add(m_extension.get())) {
+        return;
+    }
+    // An instance has its final id already, the owner gets that when it is read whole: only its file is known.
+    QvContentID ownerID = owner->getContentID();
+    if (std::string const& file = m_extension->getContentID().getFile(); !file.empty() && file != ownerID.getFile()) {
+        ownerID.setFile(file);
+        owner->_setContentID(ownerID);
+    }
+    if (!owner->add(m_extension.get())) {
         Qv::LogDebug(
             "QvObjectSerializer: '%s' refused to accept '%s' as a child.\n", m_parent->m_name.c_str(), m_name.c_str());
     }
@@ -327,18 +340,33 @@ void ExtensionData::takeObject(QvObject& object)
 /// Null when it is not in memory.
 Qv::QvSmartPtr<QvObject> ExtensionData::findPresentDefinition() const
 {
-    bool const isInstance = !m_definitionID.isNull();
-    QvExtension* const present = QvContentRegistry::getExtension(isInstance ? m_definitionID : m_contentID);
-    Qv::QvSmartPtr<QvObject> const object(present ? present->toObject() : nullptr);
-    // Somebody may have kept a whole object when the scene that had taken it in went: references still lead to it.
+    QvExtension* const present = QvContentRegistry::getExtension(m_definitionID);
+    if (QvObject* const definition = present ? present->toObject() : nullptr) {
+        return definition;
+    }
+    // A scene that has taken in the definition gives it an id of its own file.
+    for (QvExtension* const extension : QvContentRegistry::getExtensionsFromRawID(m_definitionID.getRawIDAsWords())) {
+        QvObject* const object = extension->toObject();
+        if (object && !object->getDefinition().isSet() && object->getDefinitionFileName() == m_definitionFileName) {
+            return object;
+        }
+    }
+    return {};
+}
+
+/// Somebody may have kept a whole object when the scene that had taken it in went: references still lead to it.
+Qv::QvSmartPtr<QvObject> ExtensionData::findKeptObject() const
+{
+    QvExtension* const present = QvContentRegistry::getExtension(m_contentID);
+    QvObject* const object = present ? present->toObject() : nullptr;
     bool const isKept = object && !object->getOwner() && object->getDefinitionFileName() == m_definitionFileName;
-    return isInstance || isKept ? object : nullptr;
+    return isKept ? object : nullptr;
 }
 
 /// The object behind the reference, from memory or from its file.
 Qv::QvSmartPtr<QvObject> ExtensionData::findDefinition(char const* path)
 {
-    Qv::QvSmartPtr<QvObject> definition = findPresentDefinition();
+    Qv::QvSmartPtr<QvObject> definition = m_definitionID.isNull() ? findKeptObject() : findPresentDefinition();
     if (definition) {
         mergeReferencedDefinitions(referencedDefinitions, {definition});
         return definition;
@@ -374,6 +402,10 @@ std::string ExtensionData::_getErrorString() const
     std::string const error = kCouldNotLoad + m_name + ".\n";
     if (isStoredElsewhere()) {
         return error + "Loading Definition File " + m_definitionFileName.c_str() + " failed.";
+    }
+    QvExtension* const present = QvContentRegistry::getExtension(m_contentID);
+    if (present && present != m_extension.get()) {
+        return error + "It is in memory already: " + QvContentPath(present, nullptr).getPath();
     }
     std::string const plugin = m_key.pluginName.empty() ? "your plug-in" : "plug-in " + m_key.pluginName + ".qvp";
     return error + "Unable to create " + m_key.category + "." + m_key.type + " extension.\nVerify that " + plugin +

@@ -197,9 +197,6 @@ void ExtensionData::saveChildren(Archive& archive)
         children.push_back(child.get());
     }
     archive& make_nvp("Extensions", children);
-    if (m_extension && m_contentID.getFile().empty()) {
-        bindContentID(archive.getCurrentPath());
-    }
 }
 
 template <class Archive>
@@ -223,7 +220,7 @@ void ExtensionData::loadExtensions(Archive& archive)
     }
     if (m_extension) {
         pushDataTo(m_extension.get());
-        bindContentID(archive.getCurrentPath());
+        bindContentID(isInFile(archive) ? archive.getCurrentPath() : std::string());
     }
 }
 

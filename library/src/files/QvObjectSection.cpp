@@ -16,7 +16,7 @@ void QvObjectSection::declareReferencableObjects(QvPersistence::QvFile* file)
 
 void QvObjectSection::prepareBeforeSaving(QvPersistence::QvFile* file, int)
 {
-    if (m_object) {
+    if (m_object && !file->getCurrentFilename().empty()) {
         m_object->_setDefinitionFileName(file->getCurrentFilename());
     }
 }

@@ -19,6 +19,12 @@ bool isAtWork(QvObject const* object)
     return object && object->getApplicationContext().isInApplication();
 }
 
+/// Where the object lies from now on. One that is written to a stream stays where it is.
+std::string fileOf(QvPersistence::QvArchive const& archive, QvObject const* object)
+{
+    return object && !isInFile(archive) ? object->getContentID().getFile() : archive.getCurrentPath();
+}
+
 } // namespace
 
 template <class Archive>
@@ -28,7 +34,7 @@ void QvObjectSection::serialize(Archive& archive, unsigned int)
     ScopeRemoveFromOwner const alone(isAtWork(m_object.get()) ? nullptr : m_object.get());
     QvContent::ConfigurationsPause const pause(m_object.get());
     if constexpr (Archive::is_saving::value) {
-        m_data.filePath = archive.getCurrentPath();
+        m_data.filePath = fileOf(archive, m_object.get());
         m_data.reset(m_object.get());
         archive.setCurrentObject(m_object.get());
         archive& make_nvp("Object", m_data);

@@ -7,6 +7,7 @@
 #include "extensions/ImplementationAs.h"
 #include "files/FirstSection.h"
 #include "files/QvObjectSection.h"
+#include "objects/DerivedIDs.h"
 #include "objects/ExtensionTree.h"
 #include "objects/IObject.h"
 #include "objects/QvContentRegistry.h"
@@ -63,6 +64,14 @@ QvObject* findLoadedObject(std::string const& path)
     QvContentID const id = gLoadedFiles().find(path);
     QvExtension* const extension = id.isNull() ? nullptr : QvContentRegistry::getExtension(id);
     return extension ? extension->toObject() : nullptr;
+}
+
+/// A part of an instance has its ids from there: to be stored alone it needs others, which only a copy may have. Null
+/// for other objects.
+Qv::QvSmartPtr<QvExtension> copyFromInstance(QvObject const& object)
+{
+    bool const isInInstance = getFileOwner(object) && !object.getContentID().getAncestors().empty();
+    return isInInstance ? object.clone() : Qv::QvSmartPtr<QvExtension>();
 }
 
 /// What a copy needs to be stored without the files of its definitions.
@@ -146,6 +155,11 @@ ExtensionData::Definitions QvObjectSerializer::getReferencedDefinitions() const
     return section ? section->getReferencedDefinitions() : ExtensionData::Definitions();
 }
 
+bool QvObjectSerializer::isObjectOfFile(QvContentID const& id)
+{
+    return !id.isNull() && gLoadedFiles().find(id.getFile()) == id;
+}
+
 void QvObjectSerializer::_createSections()
 {
     QvPersistence::setFirstSection(*m_file, std::make_unique<QvObjectSection>(m_object.get()));
@@ -171,27 +185,35 @@ bool QvObjectSerializer::load(std::string const& fileName, int flags)
     if (!m_file->load(path, flags, "")) {
         return false;
     }
-    if (!takeLoadedObject(path)) {
+    m_object = getObject();
+    if (!m_object) {
         gLoadedFiles().forget(path);
         return false;
     }
+    m_object->_setDefinitionFileName(path);
     gLoadedFiles().set(path, m_object->getContentID());
     return true;
 }
 
+/// Undo brings back the object of a file. What comes from a clipboard is none.
 bool QvObjectSerializer::load(std::istream& stream, std::string const& fileName, int flags)
 {
     m_object = nullptr;
-    return m_file->load(stream, fileName, flags) && takeLoadedObject(fileName);
-}
-
-bool QvObjectSerializer::takeLoadedObject(std::string const& fileName)
-{
-    m_object = getObject();
-    if (m_object) {
-        m_object->_setDefinitionFileName(fileName);
+    m_file->_replaceCurrentFilename("");
+    if (!m_file->load(stream, fileName, flags) || !getObject()) {
+        return false;
     }
-    return static_cast<bool>(m_object);
+    m_object = getObject();
+    QvContentID id = m_object->getContentID();
+    if (id.getFile().empty()) {
+        // The document may have got its file later.
+        id.setFile(makeFullPath(fileName));
+    }
+    if (isObjectOfFile(id)) {
+        m_object->_setDefinitionFileName(id.getFile());
+        setFreeID(*m_object, id);
+    }
+    return true;
 }
 
 // Saving
@@ -215,28 +237,20 @@ bool QvObjectSerializer::canSave(std::string const& fileName) const
     return true;
 }
 
-/// What is left in its former file when the new one cannot be written.
-template <class Write>
-bool QvObjectSerializer::saveObject(Write const& write)
-{
-    Qv::QvString<512> const formerFileName = m_object->getDefinitionFileName();
-    QvContentID const formerID = m_object->getContentID();
-    _createSections();
-    if (write()) {
-        return true;
-    }
-    m_object->_setDefinitionFileName(formerFileName);
-    m_object->_setContentID(formerID);
-    return false;
-}
-
 bool QvObjectSerializer::save(std::ostream& stream, std::string const& fileName, int flags)
 {
-    if (!canSave(fileName) || !saveObject([&] { return m_file->save(stream, fileName, flags); })) {
+    if (!canSave(fileName)) {
         return false;
     }
-    m_object->_setDefinitionFileName(fileName);
-    return true;
+    if (auto const copy = copyFromInstance(*m_object)) {
+        return QvObjectSerializer(copy->toObject()).save(stream, fileName, flags);
+    }
+    _createSections();
+    std::string const currentFilename = m_file->getCurrentFilename();
+    m_file->_replaceCurrentFilename("");
+    bool const isSaved = m_file->save(stream, fileName, flags);
+    m_file->_replaceCurrentFilename(currentFilename);
+    return isSaved;
 }
 
 bool QvObjectSerializer::save(std::string const& fileName, int flags)
@@ -245,17 +259,32 @@ bool QvObjectSerializer::save(std::string const& fileName, int flags)
         return false;
     }
     std::string const path = makeFullPath(fileName.empty() ? m_file->getCurrentFilename() : fileName);
+    if (auto const copy = copyFromInstance(*m_object)) {
+        return QvObjectSerializer(copy->toObject()).save(path, flags);
+    }
     QvObject const* const present = findLoadedObject(path);
     if (present && present != m_object.get()) {
         Qv::LogWarn("QvObjectSerializer: file '%s' is in memory. It contains '%s'. Cannot overwrite.\n", path.c_str(),
             m_object->getName().c_str());
         return false;
     }
-    if (!saveObject([&] { return m_file->save(path, flags, ""); })) {
-        return false;
+    Qv::QvString<512> const formerFileName = m_object->getDefinitionFileName();
+    QvContentID const formerID = m_object->getContentID();
+    bool const isPart = getFileOwner(*m_object);
+    _createSections();
+    bool const isSaved = m_file->save(path, flags, "");
+    // A part of another object stays in the file of that. Only one that came from an own file goes on having one.
+    if (isSaved && (!isPart || !formerFileName.empty())) {
+        QvContentID idInFile = m_object->getContentID();
+        idInFile.setFile(path);
+        gLoadedFiles().set(path, idInFile);
+    } else {
+        m_object->_setDefinitionFileName(formerFileName);
     }
-    gLoadedFiles().set(path, m_object->getContentID());
-    return true;
+    if (!isSaved || isPart) {
+        setFreeID(*m_object, formerID);
+    }
+    return isSaved;
 }
 
 bool QvObjectSerializer::dump(std::string const& fileName, int flags)

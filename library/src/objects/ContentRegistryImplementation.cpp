@@ -127,7 +127,12 @@ bool ContentRegistryImplementation::enter(QvExtension* extension)
         m_refused.erase(extension);
         _registerRawID(rawID, extension);
         lock.unlock();
-        _notifyListeners(id, [&](Listener& listener) { listener.onExtensionRegistered(extension); });
+        auto const tell = [&](Listener& listener) { listener.onExtensionRegistered(extension); };
+        _notifyListeners(id, tell);
+        if (rawID != id) {
+            // Files that were written before the extension had a file name it so.
+            _notifyListeners(rawID, tell);
+        }
         return true;
     }
     QvExtension const* const holder = entry->second.extension;
@@ -224,6 +229,10 @@ bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, Qv
     auto const tell = [&](Listener& listener) { listener.onExtensionIDChanged(extension, previousID); };
     _notifyListeners(id, tell);
     _notifyListeners(previous, tell);
+    if (rawID != id && rawID != previous) {
+        // As when it is registered.
+        _notifyListeners(rawID, tell);
+    }
     return isNew;
 }
 

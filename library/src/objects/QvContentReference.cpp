@@ -2,6 +2,7 @@
 
 #include "ContentRegistryImplementation.h"
 #include "extensions/QvExtension.h"
+#include "objects/DerivedIDs.h"
 
 #include <algorithm>
 
@@ -129,6 +130,17 @@ void QvContentReference::setTarget(QvExtension* extension)
 
 // The registry
 
+/// The registry also tells of content by its raw id. That is how an id in an instance may be known that has changed since
+/// this one was stored, see isFormerID(). Null for other ids.
+QvContentID QvContentReference::getFormerID() const
+{
+    if (m_id.getAncestors().empty()) {
+        return {};
+    }
+    auto const [first, second] = m_id.getRawIDAsWords();
+    return QvContentID::createFromWords(first, second);
+}
+
 void QvContentReference::_connectToRegistry()
 {
     QvContentRegistry::addListener(this, m_id);
@@ -136,6 +148,7 @@ void QvContentReference::_connectToRegistry()
         for (QvContentID const& ancestor : m_id.getAncestors()) {
             QvContentRegistry::addListener(this, ancestor);
         }
+        QvContentRegistry::addListener(this, getFormerID());
     }
 }
 
@@ -149,13 +162,12 @@ void QvContentReference::_disconnectFromRegistry()
     for (QvContentID const& ancestor : m_id.getAncestors()) {
         QvContentRegistry::removeListener(this, ancestor);
     }
+    QvContentRegistry::removeListener(this, getFormerID());
 }
 
 void QvContentReference::onExtensionRegistered(QvExtension* extension)
 {
-    if (extension->getContentID() == m_id) {
-        update([] {});
-    }
+    follow(extension->getContentID(), extension->getContentID());
 }
 
 void QvContentReference::onExtensionUnregistered(QvExtension* extension)
@@ -182,24 +194,27 @@ void QvContentReference::onExtensionReplaced(QvExtension* replaced, QvExtension*
 
 void QvContentReference::onExtensionIDChanged(QvExtension* extension, QvContentID const& previousID)
 {
-    QvContentID const& newID = extension->getContentID();
-    if (previousID == m_id) {
-        update([&] { m_id = newID; });
-    } else if (newID == m_id) {
-        update([] {});
-    } else if (!m_target.getAddress()) {
-        update([&] { followAncestor(previousID, newID); });
-    }
+    follow(previousID, extension->getContentID());
 }
 
-/// An instance above the awaited extension has a new id, and so will the extension have.
-void QvContentReference::followAncestor(QvContentID const& previousID, QvContentID const& newID)
+/// Content has its present id from now on.
+void QvContentReference::follow(QvContentID const& previousID, QvContentID const& presentID)
 {
+    bool const isWaiting = !m_target.getAddress();
+    auto const isMeant = [&](QvContentID const& id) {
+        return id == previousID || (isWaiting && isFormerID(id, presentID));
+    };
     auto& ancestors = m_id._getAncestors();
-    auto const ancestor = std::find(ancestors.begin(), ancestors.end(), previousID);
-    if (ancestor != ancestors.end()) {
-        *ancestor = newID;
-        m_id._computeIDsWithAncestry();
+    if (isMeant(m_id)) {
+        update([&] { m_id = presentID; });
+    } else if (m_id == presentID) {
+        update([] {});
+    } else if (isWaiting && std::any_of(ancestors.begin(), ancestors.end(), isMeant)) {
+        // An instance above the awaited extension has a new id, and so will the extension have.
+        update([&] {
+            std::replace_if(ancestors.begin(), ancestors.end(), isMeant, presentID);
+            m_id._computeIDsWithAncestry();
+        });
     }
 }
 

@@ -11,6 +11,7 @@
 #include "extensions/ISimulatorModule.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/QvSmartInterface.h"
+#include "objects/DerivedIDs.h"
 #include "objects/ExtensionTree.h"
 #include "objects/IAcceptSimulatorModule.h"
 #include "objects/IObject.h"
@@ -374,6 +375,7 @@ void QvObject::_addExtensionToList(QvExtension* extension)
     }
     extension->_setOwner(this);
     Qv::AllSteps steps;
+    steps.run([&] { followFileOfOwner(*extension); });
     steps.run([&] { QvContentRegistry::_updateOwner(extension, nullptr); });
 
     // A hook may have removed the child, or even added it again. Then `stay` is no longer kNew, and the listeners were

@@ -1,11 +1,15 @@
 // Which copies belong to which originals, and the ids of the children, which follow that of their object.
 
 #include "InstanceRoot.h"
+#include "extensions/IApplicationInternal.h"
+#include "extensions/IExtension.h"
 #include "objects/DerivedIDs.h"
 #include "objects/ExtensionTree.h"
 #include "objects/QvContentPath.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
+
+#include <algorithm>
 
 namespace QvSim {
 
@@ -168,18 +172,56 @@ void leaveIDs(QvExtension& kept)
     QvContentRegistry::registerExtension(&top);
 }
 
-QvExtension* findInInstance(QvContentID const& id)
+QvObject* getFileOwner(QvExtension const& extension)
 {
-    if (id.getAncestors().empty()) {
+    QvObject* const owner = extension.getOwner();
+    return owner && !dynamic_cast<IApplicationInternal const*>(owner->getIExtension()) ? owner : nullptr;
+}
+
+void followFileOfOwner(QvExtension& extension)
+{
+    QvObject const* const owner = getFileOwner(extension);
+    if (!owner) {
+        return;
+    }
+    QvContentID id = extension.getContentID();
+    QvContentID const& ownerID = owner->getContentID();
+    bool const isInInstance = !id.getAncestors().empty() || !ownerID.getAncestors().empty();
+    if (!isInInstance && id.getFile() != ownerID.getFile()) {
+        id.setFile(ownerID.getFile());
+        setFreeID(extension, id);
+    }
+}
+
+bool isFormerID(QvContentID const& stored, QvContentID const& present)
+{
+    auto const& ancestors = stored.getAncestors();
+    if (!stored.isRawIDSame(present) || ancestors.empty() != present.getAncestors().empty()) {
+        return false;
+    }
+    if (ancestors.empty()) {
+        return stored.getFile().empty();
+    }
+    QvContentID const& instance = present.getAncestors().front();
+    return ancestors.front() == instance || isFormerID(ancestors.front(), instance);
+}
+
+QvExtension* findContent(QvContentID const& id)
+{
+    // Damaged content may be registered under the null id, which names nothing.
+    if (id.isNull()) {
         return nullptr;
     }
-    for (QvExtension* const extension : QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords())) {
-        auto const& ancestors = extension->getContentID().getAncestors();
-        if (!ancestors.empty() && ancestors.front() == id.getAncestors().front()) {
-            return extension;
-        }
+    if (QvExtension* const extension = QvContentRegistry::getExtension(id)) {
+        return extension;
     }
-    return nullptr;
+    if (id.getAncestors().empty() && !id.getFile().empty()) {
+        return nullptr;
+    }
+    auto const candidates = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
+    auto const found = std::find_if(candidates.begin(), candidates.end(),
+        [&](QvExtension const* candidate) { return isFormerID(id, candidate->getContentID()); });
+    return found == candidates.end() ? nullptr : *found;
 }
 
 void takeIDsFromFormer(QvExtension& extension, QvContentID const& wanted)

@@ -4,6 +4,7 @@
 #include "extensions/IExtensionState.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtension.h"
+#include "objects/DerivedIDs.h"
 #include "objects/SharedReference.h"
 
 #include <utility>
@@ -70,13 +71,15 @@ void QvExtensionState::capture(QvExtension& extension)
 
 QvExtension* QvExtensionState::getExtension() const
 {
-    return mReference->getTarget();
+    QvExtension* const target = mReference->getTarget();
+    // Read from a file, the reference may name the content by a former id.
+    return target ? target : findContent(mReference->getContentID());
 }
 
 void QvExtensionState::restore() const
 {
     // Held: an observer may take the extension out of the content.
-    if (Qv::QvSmartPtr<QvExtension> const extension = mReference->getExtension()) {
+    if (Qv::QvSmartPtr<QvExtension> const extension = getExtension()) {
         extension->_restoreState(*this);
     } else {
         Qv::LogDebug("QvExtensionState: cannot find object '%s' to restore state to.\n",
@@ -93,7 +96,7 @@ void QvExtensionState::restore(QvExtension* extension) const
 
 void QvExtensionState::restorePositionsAndOutputs() const
 {
-    if (Qv::QvSmartPtr<QvExtension> const extension = mReference->getExtension()) {
+    if (Qv::QvSmartPtr<QvExtension> const extension = getExtension()) {
         extension->_restorePositionsAndOutputs(*this);
     } else {
         Qv::LogDebug("QvInputOutputInterfaceState: cannot find object '%s' to restore state to.\n",

@@ -105,6 +105,15 @@ bool isThisProcess(std::uint32_t process)
     return Monitoring::QvProcessID::currentProcessID().getProcessID() == static_cast<int>(process);
 }
 
+/// The preset keeps the file that it has: any other one gets a copy.
+bool saveToFile(ControlPreset const& preset, std::string const& fileName)
+{
+    QvExtension& extension = *preset.getProxy();
+    bool const isOwnFile = extension.toObject()->getDefinitionFileName() == Qv::QvString<512>(makeFullPath(fileName));
+    Qv::QvSmartPtr<QvExtension> const written = isOwnFile ? Qv::QvSmartPtr<QvExtension>(&extension) : extension.clone();
+    return written && QvObjectSerializer(written->toObject()).save(fileName, 0);
+}
+
 } // namespace
 
 QvPlatform::Directory ControlPresetModuleEventHandler::getPresetsFolder() const
@@ -183,7 +192,7 @@ ControlPresetModuleEventHandler::Preset ControlPresetModuleEventHandler::_loadPr
 
 void ControlPresetModuleEventHandler::onSavePresetToFile(Preset const& preset, std::string const& fileName)
 {
-    bool const isSaved = preset && !fileName.empty() && QvObjectSerializer(preset.getObject()).save(fileName, 0);
+    bool const isSaved = preset && !fileName.empty() && saveToFile(*preset, fileName);
     reportSaved(preset ? preset->getName() : std::string(), fileName, isSaved);
 }
 
@@ -217,7 +226,8 @@ void ControlPresetModuleEventHandler::_onSavePresetToDataStore(EventData const& 
 bool ControlPresetModuleEventHandler::saveToDataStore(Preset const& preset, QvPlatform::File const& target)
 {
     QvPlatform::File const previous(preset.getObject()->getDefinitionFileName().c_str());
-    bool const isSameFile = target == previous;
+    // The default preset of a machine lies in the file of that. The data store has a copy.
+    bool const isSameFile = target == previous || (preset->isDefault() && m_dataStorePresets.count(preset) > 0);
     if ((!isSameFile && target.exists()) || !QvObjectSerializer(preset.getObject()).save(target.toNativePath(), 0)) {
         return false;
     }

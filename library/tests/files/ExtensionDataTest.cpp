@@ -26,7 +26,9 @@ namespace {
 
 using namespace QvSim;
 using namespace StoredContent;
+using testing::Contains;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 constexpr int kJson = QvPersistence::QvArchive::eJson;
@@ -179,7 +181,7 @@ TEST_F(ExtensionDataTest, ScenesThatHoldTheObjectOfOneFileHaveOneEach)
     QvObjectSerializer a;
     ASSERT_TRUE(a.load(path("a"), 0));
     // Nothing keeps the one of the other scene when that goes.
-    EXPECT_TRUE(a.getReferencedDefinitions().empty());
+    EXPECT_THAT(a.getReferencedDefinitions(), Not(Contains(child(b.get(), 0)->toObject())));
     for (QvExtension* const scene : std::initializer_list<QvExtension*>{a.getObject(), b.get()}) {
         ASSERT_EQ(scene->toObject()->getExtensionCount(), 1u);
         QvExtension* const tank = child(scene, 0);

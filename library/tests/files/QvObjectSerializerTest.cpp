@@ -2,6 +2,7 @@
 
 #include "../application/TestApplication.h"
 #include "DecimalCommas.h"
+#include "QvData/ExtensionField.h"
 #include "QvData/FieldArray.h"
 #include "RecordedLog.h"
 #include "StoredContent.h"
@@ -88,6 +89,172 @@ TEST_F(QvObjectSerializerTest, WhatIsReadFromMemoryFindsTheFilesThatItNames)
     ASSERT_TRUE(serializer.load(memory, path("never written"), 0));
     EXPECT_EQ(serializer.getObject()->getAllErrors(true), "");
     EXPECT_TRUE(serializer.getObject()->findExtensionByName("Gauge", true));
+}
+
+TEST_F(QvObjectSerializerTest, AStreamTakesNothingFromTheFileOfADocument)
+{
+    // An editor keeps the document, a definition, or a part of it for undo or a clipboard.
+    for (char const* const streamName : {"document", "clipboard", ""}) {
+        for (bool const isPart : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "'" << streamName << (isPart ? "', a part" : "'"));
+            auto document = make<Tank>("Document");
+            document->toObject()->add(make<Tank>("Part").get());
+            ASSERT_TRUE(save(document, path("document")));
+            QvObject* const written = isPart ? document->toObject()->getExtension(0)->toObject() : document->toObject();
+            QvContentID const id = written->getContentID();
+            auto const fileName = written->getDefinitionFileName();
+            std::stringstream stream;
+            ASSERT_TRUE(QvObjectSerializer(written).save(stream, *streamName ? path(streamName) : "", 0));
+            EXPECT_EQ(written->getContentID(), id);
+            EXPECT_EQ(written->getDefinitionFileName(), fileName);
+
+            if (isPart) {
+                document->toObject()->remove(written);
+            } else {
+                document = nullptr;
+            }
+            QvObjectSerializer undo;
+            ASSERT_TRUE(undo.load(stream, *streamName ? path(streamName) : "", 0));
+            EXPECT_EQ(undo.getObject()->getContentID(), id);
+            EXPECT_EQ(undo.getObject()->getDefinitionFileName(), fileName);
+        }
+    }
+}
+
+TEST_F(QvObjectSerializerTest, WhatIsInMemoryAlreadySaysSoWhenItIsLoadedAgain)
+{
+    auto const tank = make<Tank>("Tank");
+    std::stringstream stream;
+    ASSERT_TRUE(QvObjectSerializer(tank->toObject()).save(stream, "", 0));
+    QvObjectSerializer second;
+    ASSERT_TRUE(second.load(stream, "", 0));
+    EXPECT_EQ(second.getObject()->getError(0), "Could not load extension Tank.\nIt is in memory already: qv://Tank");
+}
+
+TEST_F(QvObjectSerializerTest, APartThatIsSavedOnItsOwnStaysInItsDocument)
+{
+    auto document = make<Tank>("Document");
+    auto const part = make<Tank>("Part");
+    document->toObject()->add(part.get());
+    ASSERT_TRUE(save(document, path("document")));
+    QvContentID const id = part->getContentID();
+    ASSERT_TRUE(save(part, path("copy")));
+    EXPECT_EQ(part->getContentID(), id);
+    EXPECT_TRUE(part->toObject()->getDefinitionFileName().empty());
+    auto const copy = load(path("copy"));
+    ASSERT_TRUE(copy);
+    EXPECT_NE(copy.get(), part.get());
+    EXPECT_EQ(copy->getAllErrors(true), "");
+
+    auto const instance = document->toObject()->instantiate();
+    QvObject* const inner = instance->getExtension(0)->toObject();
+    QvContentID const innerID = inner->getContentID();
+    ASSERT_TRUE(save(inner, path("inner")));
+    EXPECT_EQ(inner->getContentID(), innerID);
+}
+
+TEST_F(QvObjectSerializerTest, AnInstanceStaysOneWhenItsDefinitionHasNoFile)
+{
+    auto const definition = make<Tank>("Definition");
+    definition->toObject()->add(make<Tank>("Part").get());
+    auto const document = make<Tank>("Document");
+    auto const instance = definition->toObject()->instantiate();
+    document->toObject()->add(instance.get());
+    Qv::QvSmartPtr<QvExtension> const part = instance->getExtension(0);
+    ASSERT_TRUE(save(document, path("document")));
+    EXPECT_TRUE(instance->sync());
+    EXPECT_EQ(instance->getExtension(0), part.get());
+}
+
+class TwoDocumentsTest : public QvObjectSerializerTest
+{
+protected:
+    using Document = Qv::QvSmartPtr<QvExtension>;
+
+    static QvData::Field<QvExtension*>& pointerOf(QvExtension& owner)
+    {
+        QvData::Container& inputs = *owner.getInputContainer();
+        if (!inputs["pointer"].isValid()) {
+            (new QvData::Field<QvExtension*>("pointer", &inputs))->_setDeletable(true);
+        }
+        return static_cast<QvData::Field<QvExtension*>&>(inputs["pointer"]);
+    }
+
+    static QvExtension* part(Document const& document) { return document->toObject()->getExtension(0); }
+
+    void open(Document& document, char const* name) { document = load(path(name)).get(); }
+
+    Document m_a = make<Tank>("A");
+    Document m_b = make<Tank>("B");
+};
+
+TEST_F(TwoDocumentsTest, PointersHoldWhateverIsSavedAndOpenedFirst)
+{
+    for (bool const hadFile : {true, false}) {
+        for (bool const isSavedFirst : {true, false}) {
+            for (bool const isOpenedFirst : {true, false}) {
+                SCOPED_TRACE(testing::Message() << hadFile << isSavedFirst << isOpenedFirst);
+                m_a = make<Tank>("A");
+                m_b = make<Tank>("B");
+                if (hadFile) {
+                    ASSERT_TRUE(save(m_b, path("b")));
+                }
+                m_b->toObject()->add(make<Tank>("New").get());
+                pointerOf(*m_a).setValue(part(m_b));
+                ASSERT_TRUE(isSavedFirst ? save(m_a, path("a")) && save(m_b, path("b"))
+                                         : save(m_b, path("b")) && save(m_a, path("a")));
+                m_a = nullptr;
+                m_b = nullptr;
+                open(isOpenedFirst ? m_a : m_b, isOpenedFirst ? "a" : "b");
+                open(isOpenedFirst ? m_b : m_a, isOpenedFirst ? "b" : "a");
+                EXPECT_EQ(pointerOf(*m_a).getValue(), part(m_b));
+            }
+        }
+    }
+}
+
+TEST_F(TwoDocumentsTest, APartThatWasMovedLeavesItsPlaceToTheOneThatUndoBringsBack)
+{
+    for (bool const hasFile : {true, false}) {
+        SCOPED_TRACE(hasFile);
+        m_a = make<Tank>("A");
+        m_b = make<Tank>("B");
+        m_a->toObject()->add(make<Tank>("Part").get());
+        pointerOf(*m_a).setValue(part(m_a));
+        ASSERT_TRUE(save(m_a, path("a")));
+        if (hasFile) {
+            ASSERT_TRUE(save(m_b, path("b")));
+        }
+        std::stringstream snapshot;
+        ASSERT_TRUE(QvObjectSerializer(m_a->toObject()).save(snapshot, path("a"), 0));
+        Qv::QvSmartPtr<QvExtension> const moved = part(m_a);
+        m_a->toObject()->remove(moved.get());
+        m_b->toObject()->add(moved.get());
+        m_a = nullptr;
+        QvObjectSerializer undo;
+        ASSERT_TRUE(undo.load(snapshot, path("a"), 0));
+        m_a = undo.getObject();
+        EXPECT_TRUE(part(m_a)->hasImplementation());
+        EXPECT_EQ(pointerOf(*m_a).getValue(), part(m_a));
+    }
+}
+
+TEST_F(TwoDocumentsTest, InstancesBelongToTheDefinitionThatAnotherDocumentHolds)
+{
+    Document tank = make<Tank>("Tank");
+    ASSERT_TRUE(save(tank, path("tank")));
+    m_b->toObject()->add(tank->toObject()->instantiate().get());
+    ASSERT_TRUE(save(m_b, path("b")));
+    m_b = nullptr;
+    m_a->toObject()->add(tank.get());
+    ASSERT_TRUE(save(m_a, path("a")));
+    tank->toObject()->add(make<Tank>("New").get());
+
+    open(m_b, "b");
+    EXPECT_EQ(part(m_b)->toObject()->getDefinition().getExtension(), tank);
+    EXPECT_EQ(part(m_b)->toObject()->getExtensionCount(), 1u);
+    EXPECT_TRUE(save(tank, path("tank")));
+    EXPECT_EQ(part(m_a), tank.get());
 }
 
 TEST_F(QvObjectSerializerTest, NobodyTakesTheFileOfALivingObject)

@@ -177,6 +177,24 @@ TEST_F(QvSimulationStateSerializerTest, AFileKeepsTheStatesInTheirOrder)
     }
 }
 
+TEST_F(QvSimulationStateSerializerTest, PartsOfAnInstanceAreFoundWhereverTheirDefinitionLies)
+{
+    auto const definition = makeBox("Tank");
+    definition->add(makePump("Pump").get());
+    auto const instance = definition->instantiate();
+    pumpOf(instance->getExtension(0)).speed = 2.0;
+    m_state->add(std::make_unique<QvExtensionState>(instance->getExtension(0)));
+    ASSERT_TRUE(save(path("state")));
+
+    QvContentID id = definition->getContentID();
+    id.setFile("scene");
+    definition->_setContentID(id);
+    ASSERT_TRUE(instance->sync());
+    pumpOf(instance->getExtension(0)).speed = 0.0;
+    load(path("state"))->restore();
+    EXPECT_EQ(pumpOf(instance->getExtension(0)).speed.getValue(), 2.0);
+}
+
 TEST_F(QvSimulationStateSerializerTest, SizesWithoutBytesTakeLittleMemory)
 {
     for (int i = 0; i < 50; ++i) {

@@ -427,6 +427,35 @@ TEST_F(ControlPresetModuleTest, keepsOneFileForEachPreset)
     EXPECT_FALSE(find("Ours"));
 }
 
+TEST_F(ControlPresetModuleTest, exportsCopies)
+{
+    std::string const exported = folder.directory().file("Exported.qvpreset").toNativePath();
+    Preset const preset = create("Mine");
+    service().saveControlPresetToDataStore(preset);
+    service().saveControlPresetToFile(preset, exported);
+    service().saveControlPresetToFile(preset, fileOf("Mine").toNativePath());
+    runFrames();
+    EXPECT_EQ(preset.getObject()->getDefinitionFileName(), fileOf("Mine").toNativePath());
+    service().removeControlPreset(preset, true);
+    runFrames();
+    EXPECT_FALSE(fileOf("Mine").exists());
+    service().loadControlPreset(exported);
+    runFrames();
+    ASSERT_TRUE(find("Mine"));
+    EXPECT_EQ(find("Mine")->getDeviceMappings().size(), 1u);
+
+    // The machine goes on holding its own preset, also without the copies.
+    Preset const own = levers->getDefaultControlPreset();
+    for (int i = 0; i < 2; ++i) {
+        own->setName(i == 0 ? "Own" : "Still own");
+        service().saveControlPresetToDataStore(own);
+        service().saveControlPresetToFile(own, exported + "2");
+        runFrames();
+        EXPECT_TRUE(fileOf(own->getName().c_str()).exists());
+        EXPECT_TRUE(own.getObject()->getDefinitionFileName().empty());
+    }
+}
+
 TEST_F(ControlPresetModuleTest, goesOnAsIfNothingWasSaved)
 {
     struct Listener : QvContentDispatcher::Listener
