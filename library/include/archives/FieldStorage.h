@@ -95,7 +95,8 @@ template <class Archive, class T>
 void serializeFieldValue(Archive& archive, std::string const& name, Field<T>& field);
 
 /// Pointers to extensions are stored as the place of the extension in the file, and found there when the file is read
-/// whole. Without a file, or without that name, the field stays as it is.
+/// whole. JSON documents also hold the id, for extensions that are not there. Without a file, or without that name, the
+/// field stays as it is.
 template <class Archive>
 void serializeFieldValue(Archive& archive, std::string const& name, Field<QvSim::QvExtension*>& field);
 

@@ -23,13 +23,39 @@ QvSim::QvExtension* findInFile(Qv::QvBaseReference const& place, QvPersistence::
     return dynamic_cast<QvSim::QvExtension*>(place.parse(file));
 }
 
-/// Tells the observers of another target only.
-void setFieldValue(Field<QvSim::QvExtension*>& field, Qv::QvBaseReference const& place, QvPersistence::QvFile* file)
+/// A pointer in a JSON document: the place in the file, which people edit, and the id for what is not there.
+struct PlaceAndID
 {
-    QvSim::QvExtension* const extension = findInFile(place, file);
+    Qv::QvBaseReference place;
+    QvSim::QvContentReference reference;
+
+    template <class Archive>
+    void serialize(Archive& archive, unsigned int version)
+    {
+        place.serialize(archive, version);
+        if (Archive::is_loading::value || reference.isSet()) {
+            archive& make_nvp("Reference", reference);
+        }
+    }
+
+    bool isNull() const { return place.getPath() == Qv::QvBaseReference::kBaseNullPath; }
+};
+
+/// Tells the observers of another target only.
+void setFieldValue(Field<QvSim::QvExtension*>& field, PlaceAndID const& stored, QvPersistence::QvFile* file)
+{
+    QvSim::QvExtension* extension = findInFile(stored.place, file);
+    QvSim::QvContentID const& id = stored.reference.getContentID();
+    bool const isElsewhere = !extension && !stored.isNull() && !id.isNull();
+    if (isElsewhere) {
+        extension = QvSim::findContent(id);
+    }
     // A field that waits for its extension goes on waiting.
     if (extension || field.getValue()) {
         field.setValue(extension);
+    }
+    if (isElsewhere && !extension) {
+        field._takeReference(stored.reference);
     }
 }
 
@@ -119,16 +145,25 @@ template <class Archive>
 void serializeFieldValue(Archive& archive, std::string const& name, Field<QvSim::QvExtension*>& field)
 {
     QvPersistence::QvFile* const file = archive.getCurrentFile();
-    if constexpr (Archive::is_saving::value) {
-        Qv::QvBaseReference const place(field.getValue(), file, true);
-        QvPersistence::serializeCopy(archive, name.c_str(), place);
-    } else {
-        if (!QvPersistence::isStored(archive, name.c_str())) {
-            return;
+    PlaceAndID stored;
+    // The other forms hold nothing but the place here.
+    auto const serializeStored = [&] {
+        if constexpr (isJson<Archive>) {
+            QvPersistence::serializeCopy(archive, name.c_str(), stored);
+        } else {
+            QvPersistence::serializeCopy(archive, name.c_str(), stored.place);
         }
-        Qv::QvBaseReference place;
-        archive& make_nvp(name.c_str(), place);
-        QvPersistence::whenLoaded(archive, field, 0, [&field, place, file] { setFieldValue(field, place, file); });
+    };
+    if constexpr (Archive::is_saving::value) {
+        QvSim::QvContentID const& id = field.getContentId();
+        if (field.getValue() || id.isNull()) {
+            stored.place = Qv::QvBaseReference(field.getValue(), file, true);
+        }
+        stored.reference = id;
+        serializeStored();
+    } else if (QvPersistence::isStored(archive, name.c_str())) {
+        serializeStored();
+        QvPersistence::whenLoaded(archive, field, 0, [&field, stored, file] { setFieldValue(field, stored, file); });
     }
 }
 

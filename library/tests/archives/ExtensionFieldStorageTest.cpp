@@ -9,6 +9,7 @@
 #include <gmock/gmock.h>
 
 #include <functional>
+#include <regex>
 
 using namespace QvData;
 using boost::serialization::make_nvp;
@@ -70,11 +71,44 @@ TEST_F(ExtensionFieldStorageTest, FormIsFixed)
         R"(</ContentID><ReferencedFile class_id="8" tracking_level="0" version="520121031"><filename></filename>)"
         R"(</ReferencedFile></ContentID></Reference><Has_Range>0</Has_Range>)"
         R"(<interfaceType><id>I</id></interfaceType></v>)");
-    // As a value it is the place in the file alone.
+    // As a value it has the place in the file, which people edit, before the id.
     Container container("c", nullptr);
     field.clone(&container);
     EXPECT_EQ(toJson([&](auto& archive) { inFile(archive, [&] { archive << make_nvp("v", container); }); }),
-        R"({"v":{"f":{"QvExtension":{"Path":"base:///QvObject/root/QvExtension/a"}}}})");
+        R"({"v":{"f":{"QvExtension":{"Path":"base:///QvObject/root/QvExtension/a","Reference":{"ContentID":)"
+        R"({"Ancestry":[],"ContentID":{"String":"0000000000000001-00000000000000FF"},)"
+        R"("ReferencedFile":{"class_version":520121031,"filename":""},"class_version":620151206},)"
+        R"("class_version":620141219}}}}})");
+}
+
+TEST_F(ExtensionFieldStorageTest, DocumentsKeepPointersAtWhatIsMissing)
+{
+    auto const copy = [&](Container const& from, Container& to) {
+        std::string const text =
+            toJson([&](auto& archive) { inFile(archive, [&] { archive << make_nvp("v", from); }); });
+        fromJson(text, [&](auto& archive) { inFile(archive, [&] { archive >> make_nvp("v", to); }); });
+        return text;
+    };
+    Qv::QvSmartPtr<QvExtension> outside(new QvExtension);
+    QvContentID const id = outside->getContentID();
+    Container first("c", nullptr);
+    ExtensionField const written("f", outside.get(), &first);
+    Container second("c", nullptr);
+    copy(first, second);
+    EXPECT_EQ(second["f"].toExtension(), outside.get());
+
+    outside = nullptr;
+    Container third("c", nullptr);
+    std::string const text = copy(second, third);
+    EXPECT_FALSE(third["f"].toExtension());
+    outside = new QvExtension;
+    outside->_setContentID(id);
+    EXPECT_EQ(third["f"].toExtension(), outside.get());
+
+    // Who edits the document clears the pointer by its place.
+    std::string const edited = std::regex_replace(text, std::regex(R"("Path":"")"), R"("Path":"null")");
+    fromJson(edited, [&](auto& archive) { inFile(archive, [&] { archive >> make_nvp("v", third); }); });
+    EXPECT_FALSE(third["f"].toExtension());
 }
 
 /// The id decides, also when a JSON document first names something else by its place; nobody is told of the value.

@@ -188,9 +188,7 @@ TEST(MissingPluginDeathTest, PointersAndConnectionsFindWhatTheyLeadTo)
                 EXPECT_EQ(instance->getInput("meter").toExtension(), meter);
                 EXPECT_EQ(scene->getInput("meter").toExtension(), meter);
                 EXPECT_EQ(scene->getInput("driver").toExtension(), scene->getExtension(1));
-                // JSON names places in the same file only.
-                EXPECT_EQ(scene->getInput("definition").toExtension(),
-                    flags == QvPersistence::QvArchive::eJson ? nullptr : definition.get());
+                EXPECT_EQ(scene->getInput("definition").toExtension(), definition.get());
 
                 meter->getOutput("reading").setValue(6.5);
                 EXPECT_EQ(instance->getParameter("size").getValue<double>(), hasPlugins ? 6.5 : 0.0);
