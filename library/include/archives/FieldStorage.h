@@ -12,8 +12,8 @@
 #include <string>
 
 /// How files hold fields. They are stored through pointers to their bases, under the names that the traits of the value
-/// types have for the classes. Whoever stores fields, as members too, has to see what stands here, and Storable.h
-/// brings it along.
+/// types have for the classes. Every source file that stores fields, also as members, has to see these declarations:
+/// Storable.h includes this header.
 
 QV_CLASS_VERSION(QvData::FieldBase, 620150922)
 BOOST_CLASS_EXPORT_KEY2(QvData::Container, "QvData::Container")
@@ -94,9 +94,9 @@ namespace QvData {
 template <class Archive, class T>
 void serializeFieldValue(Archive& archive, std::string const& name, Field<T>& field);
 
-/// Pointers to extensions are stored as the place of the extension in the file, and found there when the file is read
-/// whole. JSON documents also hold the id, for extensions that are not there. Without a file, or without that name, the
-/// field stays as it is.
+/// Pointers to extensions are stored as the place of the extension in the file, and found there when the whole file has
+/// been read. JSON documents also hold the id, for extensions that the file does not hold. Without a file, or without
+/// that name, the field stays as it is.
 template <class Archive>
 void serializeFieldValue(Archive& archive, std::string const& name, Field<QvSim::QvExtension*>& field);
 

@@ -24,11 +24,12 @@ class Container;
 
 namespace QvSim {
 
-/// The form in which files hold an extension and everything below it.
+/// A snapshot: what a file holds of one extension and everything below it.
 ///
 /// To write an object, an object section captures it here. When a file is read, each snapshot makes its extension as
-/// soon as it has its own data and before it reads those of the children; the stored values follow when the whole file
-/// is read. What an extension cannot use because its plug-in is missing stays with it, and is written again as it was.
+/// soon as it has its own data, before it reads the children; the extension gets the stored values when the whole file
+/// has been read. Data that an extension cannot use because its plug-in is missing stay with it, and are written again
+/// as they were.
 ///
 /// The section owns the snapshot of the object, each snapshot owns those of the children. One thread captures, reads
 /// and loads; the extensions must not be changed by others meanwhile.
@@ -54,9 +55,9 @@ public:
     ExtensionData& operator=(ExtensionData const&) = delete;
     ~ExtensionData();
 
-    /// Leaves the file names and the id of the definition.
+    /// Deletes everything but the file names and the id of the definition.
     void clear();
-    /// Captures the extension, if there is one. Exceptions of its implementation pass.
+    /// Captures the extension, unless null. Exceptions of its implementation reach the caller.
     void reset(QvExtension* extension);
 
     /// The extension that was captured, or made from the stored data.
@@ -65,7 +66,7 @@ public:
     std::string const& getName() const { return m_name; }
 
     void _pullDataFrom(QvExtension* extension, ExtensionData* parent);
-    /// Leaves with the extension what is needed to write it again.
+    /// Gives the extension the data that it needs to be written again without its plug-in.
     void pushDataTo(QvExtension* extension) const;
 
     // ExtensionDataStorage.cpp: writing and reading
@@ -79,10 +80,10 @@ public:
     void _createExtension(char const* filePath);
     void _loadFromKey(char const* filePath);
     void _loadFromDefinition(char const* filePath);
-    /// What is wrong with an extension that could not be made.
+    /// The error text for an extension that could not be made.
     std::string _getErrorString() const;
-    /// When the whole file is read: hands the stored data to the extensions and their implementations. Each step goes
-    /// through the whole tree before the next one, children first.
+    /// To be called when the whole file has been read: gives the stored data to the extensions and their
+    /// implementations. Each step goes through the whole tree before the next one, children first.
     void _loadImplementation();
 
 private:
@@ -96,7 +97,7 @@ private:
         void serialize(Archive& archive, unsigned int version);
     };
 
-    /// Where an extension stands, and as what.
+    /// The owner of an extension, with its id and name there.
     struct Place
     {
         Qv::QvSmartPtr<QvObject> owner;
@@ -104,10 +105,11 @@ private:
         std::string name;
     };
 
-    /// An instance, or a whole object, whose definition lies in another file: that one has all but the own data.
+    /// True for an object that is defined in another file, as an instance or as a whole. This file then holds only the
+    /// reference and the object's own values.
     bool isStoredElsewhere() const { return !m_definitionFileName.empty(); }
 
-    /// The extension lies in that file from now on, unless the id names another one already.
+    /// Makes the content id name the file, unless it names one already.
     void bindContentID(std::string const& path);
     static void mergeReferencedDefinitions(Definitions& definitions, Definitions const& added);
 
@@ -121,7 +123,7 @@ private:
     void takeInterfaceVersions();
     void pullImplementationData();
     void pullChildren(QvObject const& object);
-    /// For a copy, and everything below it, that stands for what a file holds.
+    /// Gives a copy, and everything below it, the private data of the original.
     static void copyPrivateData(QvExtension& original, QvExtension& copy);
 
     // ExtensionDataStorage.cpp
@@ -167,13 +169,13 @@ private:
     std::int32_t m_loadedVersion = -1;
     Versions m_interfaceVersions;
     std::vector<std::unique_ptr<ExtensionData>> m_children;
-    /// Empty for what this file holds itself.
+    /// Empty for an extension that this file holds itself.
     Qv::QvString<512> m_definitionFileName;
     QvContentID m_definitionID;
     QvContentID m_contentID;
-    /// The values in it are owned until the object gets them.
+    /// Owns its values until the object gets them.
     QvObject::InstanceData m_instanceData;
-    /// Of old files only.
+    /// Used by old files only.
     Qv::QvArray<QHLValues> m_qhlValues;
 
 public:

@@ -20,8 +20,8 @@ class QvObjectSection;
 /// All serializers share a record of which object came from which file, or went there. Loading a file whose object
 /// still lives gives that object, and no other one can be saved to its file.
 ///
-/// An object lies in the file that it was last saved to or loaded from; what it takes in lies there, too. A part that
-/// is saved on its own stays where it is, and so does what is written to a stream for undo or a clipboard.
+/// An object belongs to the file that it was last saved to or loaded from, and so does the content that is added to it.
+/// Saving a part of an object on its own, or writing to a stream for undo or a clipboard, does not change that.
 ///
 /// Made where it is needed. Objects are loaded and saved by one thread at a time: the simulation thread or, before
 /// there is an application, the one that builds the content. On failure the operations answer false and log a warning;
@@ -48,16 +48,17 @@ public:
     QvObjectSerializer& operator=(QvObjectSerializer const&) = delete;
     virtual ~QvObjectSerializer();
 
-    /// The file holds an object.
+    /// True when the file has a section with an object.
     bool isValid() const;
     /// The object that was loaded or is to be saved. Hold it to keep it longer than the serializer.
     QvObject* getObject() const;
     void setObject(QvObject* object);
 
-    /// What went wrong with the file. Empty when nothing did.
+    /// Why the last operation on the file has failed. Empty when it has succeeded.
     std::string const& getLastErrorMessage() const;
 
-    /// The definitions of other files that the loaded object needed. Nobody else may be holding them.
+    /// The definitions of other files that the loaded object needed. Hold them as long as they are used: there may be
+    /// no other reference to them.
     ExtensionData::Definitions getReferencedDefinitions() const;
 
     // The flags are those of QvFile: 0 writes the binary form, and reads every form. JSON holds values without their
@@ -65,8 +66,8 @@ public:
     // plug-ins have no form there.
 
     bool load(std::string const& fileName, int flags);
-    /// Reads the object in any case: loaded while the written one lives, it says that in an error. The name is that to
-    /// which file names inside are relative.
+    /// Reads the object also when its file has been loaded already. If the written object still exists, the new one
+    /// gets an error that says so. File names in the stream are relative to `fileName`.
     bool load(std::istream& stream, std::string const& fileName, int flags);
 
     /// Replaces the file only when everything is written. An empty name stands for the last file of this serializer.
@@ -76,7 +77,7 @@ public:
     /// object nor the record of the files.
     bool dump(std::string const& fileName, int flags);
 
-    /// Whether the file that the id names held that object when it was last loaded or saved.
+    /// True if the file that the id names held the object with this id when it was last loaded or saved.
     static bool isObjectOfFile(QvContentID const& id);
 
     void _createSections();

@@ -1,5 +1,5 @@
-// How files hold pointers to extensions: by the extension's id and, in case nobody has that, by its place. Nothing is
-// resolved before the file is read whole, because the extension may come later in it.
+// How files hold pointers to extensions: by the extension's id and, in case no extension has the id, by its place. They
+// are resolved when the whole file has been read, because the extension may come later in it.
 #include "FieldStorage.inl"
 
 #include "Qv/QvBaseReference.h"
@@ -23,7 +23,8 @@ QvSim::QvExtension* findInFile(Qv::QvBaseReference const& place, QvPersistence::
     return dynamic_cast<QvSim::QvExtension*>(place.parse(file));
 }
 
-/// A pointer in a JSON document: the place in the file, which people edit, and the id for what is not there.
+/// A pointer in a JSON document: the place in the file, which people edit, and the id for an extension that is not in
+/// the file.
 struct PlaceAndID
 {
     Qv::QvBaseReference place;
@@ -41,7 +42,7 @@ struct PlaceAndID
     bool isNull() const { return place.getPath() == Qv::QvBaseReference::kBaseNullPath; }
 };
 
-/// Tells the observers of another target only.
+/// Observers are told only if the target changes.
 void setFieldValue(Field<QvSim::QvExtension*>& field, PlaceAndID const& stored, QvPersistence::QvFile* file)
 {
     QvSim::QvExtension* extension = findInFile(stored.place, file);
@@ -50,7 +51,7 @@ void setFieldValue(Field<QvSim::QvExtension*>& field, PlaceAndID const& stored, 
     if (isElsewhere) {
         extension = QvSim::findContent(id);
     }
-    // A field that waits for its extension goes on waiting.
+    // Setting null would end the waiting of a field whose extension is missing.
     if (extension || field.getValue()) {
         field.setValue(extension);
     }
@@ -82,7 +83,7 @@ struct FieldValueSerializationImplementation<Archive, QvSim::QvExtension*>
     }
 
 private:
-    /// Tells nobody: who watches the field has not seen another value yet.
+    /// Calls no observers: they have not seen another value yet.
     static void load(Archive& archive, Value& value, unsigned int version)
     {
         constexpr unsigned int lastVersionWithoutID = 620141027;
@@ -107,8 +108,8 @@ private:
         }
     }
 
-    /// Answers how to find what is at the place that is read. A document may lack it: then it is that of the present
-    /// target. The answer is for the file, which does what is left to it before the archive goes.
+    /// Reads the place and answers a function that finds the extension there. Without a place in the document, that of
+    /// the present target is used. The function may only be called while the archive exists.
     static FindExtension loadPlace(Archive& archive, QvSim::QvExtension* target, unsigned int version)
     {
         constexpr unsigned int lastVersionWithPlaceInFile = 620161103;

@@ -15,7 +15,7 @@
 
 BOOST_CLASS_TRACKING(QvData::Link, boost::serialization::track_never)
 
-/// The ids of the extension and the text of the path at least.
+/// A link takes at least the ids of the extension and the text of the path.
 template <>
 constexpr std::size_t QvPersistence::leastStoredSize<QvData::Link>()
 {
@@ -34,7 +34,8 @@ void Link::serialize(Archive& archive, unsigned int)
     }
 }
 
-/// By the ids that are stored: a reference that waits follows whatever definitions come and go meanwhile.
+/// Searches by the stored ids. The references cannot be used for that: while they wait, their ids may follow other
+/// definitions.
 void Proxy::findMovedExtensionsLater(QvPersistence::QvArchive& archive)
 {
     std::vector<QvSim::QvContentID> ids;
@@ -64,7 +65,7 @@ void Proxy::serialize(Archive& archive, unsigned int)
         m_proxyDataType = Types::kUnknownType;
         setProxyDataType(static_cast<Types::DataTypeEnum>(type));
         if (QvPersistence::isStored(archive, "Links")) {
-            // The proxy watches no link whose reading may fail.
+            // Reads into a local array first, because reading may throw while the proxy already observes the links.
             Qv::QvArray<Link> links;
             archive& make_nvp("Links", links);
             _clearLinks();

@@ -39,7 +39,7 @@ using Seat = ApplicationConfig::Seat;
 using Names = std::vector<std::string>;
 
 constexpr char kKeyFrameLists[] = "Global Key Frame Lists Path";
-/// When whole objects are loaded.
+/// The priority at which whole objects are loaded.
 constexpr int kLoadObjects = 1000;
 
 QvUuid const kSlaveModule(TypeUuids::kSlave);
@@ -88,7 +88,7 @@ void addModules(Seat const& seat, Names const& names)
     }
 }
 
-/// Makes the extensions of one document. What fields hold reaches them when the whole document is read.
+/// Makes the extensions of one document. The extensions get their stored values when the whole document has been read.
 class SetupReader
 {
 public:
@@ -130,7 +130,7 @@ private:
     void readList(char const* name, Read const& readElement);
 
     std::string beginRecord();
-    /// Says what became of the record.
+    /// Gives the extension its id, which is derived from the names of the open records.
     void endRecord(QvExtension& extension);
 
     void readFields(Qv::QvInputOutputContainer& fields);
@@ -147,7 +147,7 @@ private:
 
     json_iarchive& m_archive;
     QvFile& m_file;
-    /// Of the records that are open. Together they tell the extensions of a document apart.
+    /// The names of the open records. Together they identify an extension of the document.
     Names m_names;
 };
 
@@ -243,7 +243,7 @@ std::string SetupReader::readSettings(ApplicationConfig& setup)
     extension.getInputContainer()->initializeFrom(fields.getInputs());
     extension.getOutputContainer()->initializeFrom(fields.getOutputs());
     extension.getParameterContainer()->initializeFrom(fields.getParameters());
-    // The records that follow name the plug-ins that lie there.
+    // The next records need plug-ins from these folders.
     for (auto const* const directory : setup.m_pluginDirectories.items()) {
         QvPluginSystem::QvPluginManager::instance().addPluginSearchDir(directory->getValue().c_str());
     }
@@ -285,7 +285,7 @@ void SetupReader::addContent(ApplicationConfig& setup, Content const& content)
             setup.m_globalKeyFrameListsPath = path;
         }
     }
-    // The main setup says it for all.
+    // The main setup has this path for all nodes.
     for (Setup const& node : content.nodes) {
         node->m_globalKeyFrameListsPath = Qv::QvString<512>();
     }
@@ -382,7 +382,7 @@ Seat SetupReader::readSeat()
     return seat;
 }
 
-/// Any text that begins with a number or in quotes passes for JSON.
+/// JsonCpp takes any text that begins with a number or in quotes for JSON.
 void refuseOtherJson(std::istream& stream)
 {
     if (std::strchr("[\"-0123456789tfn", (stream >> std::ws).peek())) {
@@ -390,7 +390,7 @@ void refuseOtherJson(std::istream& stream)
     }
 }
 
-/// References inside the document may lead there.
+/// References inside the document may lead to these objects.
 void registerReferencableObjects(ApplicationConfig const& setup, QvFile& file)
 {
     for (Setup const& node : setup.getNodes()) {

@@ -32,7 +32,7 @@ using QvData::FieldBase;
 
 namespace {
 
-/// Among the fields of what lies in another file, see addInterfaceVersions().
+/// A field that addInterfaceVersions() adds to extensions from other files.
 constexpr char kInterfaceVersions[] = "Interface Versions";
 
 /// Null for field arrays, whose elements belong together.
@@ -43,7 +43,7 @@ Container* asPlainContainer(FieldBase& field)
     return isPlain ? static_cast<Container*>(&field) : nullptr;
 }
 
-/// What the type of the extension declares is made by the type again: files need not say more of it than its value.
+/// Fields that the type declares are made by the type again, so that files need to hold only their values.
 void markMinimalPersistence(Container const& fields, Container& copy)
 {
     auto const& children = fields.getChildren();
@@ -81,7 +81,7 @@ std::unique_ptr<Container> keepInstanceDataOnly(Container const& fields)
     return copy;
 }
 
-/// Without what no file keeps: the fields of live connections, and the errors and information texts.
+/// A copy without fields that are not stored: those of live connections, errors and information texts.
 std::unique_ptr<Container> clonePersistentFields(Qv::QvInputOutputContainer const& fields)
 {
     auto copy = std::make_unique<Container>(fields.getID(), nullptr);
@@ -148,7 +148,8 @@ ExtensionData::eType getTypeOf(QvExtension& extension)
     return dynamic_cast<QvSimulatorModule*>(&extension) ? ExtensionData::kSimulatorModule : ExtensionData::kExtension;
 }
 
-/// The definition may have got another file since the instance was synchronised.
+/// The file of the object's definition. Asks the definition first, because it may have been saved to another file since
+/// the instance was synchronised.
 Qv::QvString<512> getFileOf(QvObject const& object)
 {
     QvContentReference const& reference = object.getDefinition();
@@ -217,7 +218,8 @@ void ExtensionData::_pullDataFrom(QvExtension* extension, ExtensionData* parent)
     m_definitionID = object ? object->getDefinition().getContentID() : QvContentID();
     m_definitionFileName = object && parent ? getFileOf(*object) : Qv::QvString<512>();
     if (isSameFile(m_definitionFileName.c_str(), filePath)) {
-        // A file holds its own object itself, and cannot take any other from where it is about to be written.
+        // A file holds its own object itself. An object below it that names this file must be held, too: the file is
+        // about to be overwritten.
         m_definitionFileName = Qv::QvString<512>();
     }
     pullContentID();
@@ -236,13 +238,13 @@ void ExtensionData::_pullDataFrom(QvExtension* extension, ExtensionData* parent)
     }
 }
 
-/// Whether the snapshot of an instance holds this one: that of a definition without a file is written whole.
+/// True when this snapshot lies below that of an instance, which is written completely if its definition has no file.
 bool ExtensionData::isInInstance() const
 {
     return m_parent && (!m_parent->m_definitionID.isNull() || m_parent->isInInstance());
 }
 
-/// The id says from now on that the extension lies in the file that is written.
+/// Makes the content id name the file that is written.
 void ExtensionData::pullContentID()
 {
     m_contentID = m_extension->getContentID();
@@ -252,7 +254,7 @@ void ExtensionData::pullContentID()
             m_name.c_str(), QvContentPath(m_extension.get(), nullptr).getPath().c_str(), filePath.c_str());
         m_contentID = QvContentID::createUnique();
     }
-    // Also that of a whole object from another file: it has this id when the file is read.
+    // This holds also for a whole object from another file, which gets this id when the file is read.
     m_contentID.setFile(filePath);
     if (QvContentRegistry::getExtension(m_contentID) != m_extension.get()) {
         setFreeID(*m_extension, m_contentID);
@@ -287,7 +289,8 @@ void ExtensionData::pullVersions()
     m_interfaceVersions = versions.interfaces;
 }
 
-/// The file of the definition may be saved with later versions than this one. Former readers know no such field.
+/// Stores the versions of an instance in a field of their own, because the file of its definition may be saved with
+/// later ones. Former readers ignore the field.
 void ExtensionData::addInterfaceVersions()
 {
     if (!m_interfaceVersions.empty()) {
@@ -318,7 +321,7 @@ void ExtensionData::pullImplementationData()
 
 void ExtensionData::pullChildren(QvObject const& object)
 {
-    // Implementations that save themselves may change the children.
+    // Held, because implementations may change the children while they are saved.
     for (auto const& extension : holdChildren(object)) {
         auto& child = m_children.emplace_back(std::make_unique<ExtensionData>());
         child->filePath = filePath;
@@ -331,7 +334,7 @@ void ExtensionData::pushDataTo(QvExtension* extension) const
     extension->setName(m_name.c_str());
     extension->_setLoadedVersion(m_loadedVersion);
     if (isStoredElsewhere()) {
-        // Older files do not tell them: then those of the definition hold.
+        // Older files do not hold the versions: then those of the definition are used.
         if (!m_interfaceVersions.empty()) {
             extension->_setInterfaceVersions(m_interfaceVersions);
         }
@@ -350,7 +353,7 @@ void ExtensionData::copyPrivateData(QvExtension& original, QvExtension& copy)
     QvObject const* const copiedObject = copy.toObject();
     if (object && copiedObject) {
         if (object->getDefinition().isSet()) {
-            // What instances have comes from their definition.
+            // The children of an instance come from its definition.
             return;
         }
         for (auto const& child : holdChildren(*object)) {
@@ -363,7 +366,7 @@ void ExtensionData::copyPrivateData(QvExtension& original, QvExtension& copy)
     data.m_extension = &original;
     data.m_name = original.getName();
     data.pullVersions();
-    // One that cannot tell what it has is no reason to refuse the file that needs the copy.
+    // An implementation that throws must not prevent the loading of the file that needs the copy.
     static constexpr PluginFault kFault{Qv::LogWarn, "QvObjectSerializer: fatal error in '%s' onSaving() [%s]\n",
         "QvObjectSerializer: unhandled exception in '%s' onSaving()\n"};
     bool const isKnown = callPlugin(

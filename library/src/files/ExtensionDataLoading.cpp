@@ -1,4 +1,4 @@
-/// How stored extensions come back: each is made while the file is read, and gets its data when everything is there.
+/// How extensions are loaded: each is made while the file is read, and gets its data when the whole file has been read.
 
 #include "files/ExtensionData.h"
 
@@ -56,7 +56,7 @@ Container* findContainerByPath(Container& fields, std::string const& name, std::
     return field && field->getType() == QvData::Types::kContainerType ? static_cast<Container*>(field) : nullptr;
 }
 
-/// Exchanges the fields of types that there are no more.
+/// Replaces fields of types that no longer exist.
 void convertDeprecatedFields(Container& container)
 {
     for (std::size_t index = 0; index < container.size(); ++index) {
@@ -81,7 +81,7 @@ void convertDeprecatedFields(QvObject::InstanceData const& items)
     }
 }
 
-/// What needs no plug-in, as a folder, has no key.
+/// False for the empty key of extensions without a plug-in, such as folders.
 bool isKey(QvFactoryKey const& key)
 {
     return !key.uuid.isNull() || !key.category.empty() || !key.type.empty();
@@ -116,9 +116,9 @@ bool addMissingFields(Container const& source, Container& target, std::pair<std:
     return isChanged;
 }
 
-/// What a file holds of an instance is its own, and nothing else is. Some forms do not say so, and without its plug-in
-/// nobody else does. The definition may have been saved with a later version, which has other names for the same
-/// fields.
+/// Marks the stored fields of an instance as its own data, and all others as the definition's. Without the plug-in
+/// nothing else marks them, and the next save would lose their values. The definition may have been saved with a later
+/// version, which has other names for the same fields.
 void markInstanceData(FieldBase const& stored, Container& fields)
 {
     for (FieldBase* const field : fields.getChildren()) {
@@ -134,7 +134,7 @@ void markInstanceData(FieldBase const& stored, Container& fields)
     }
 }
 
-/// Those of an earlier attempt to load it. One that tells of this attempt stays.
+/// Removes the errors of an earlier attempt to load the extension, but not one of this attempt.
 void removeObsoleteErrors(QvExtension& extension)
 {
     for (unsigned long index = 0; index < extension.getErrorCount(); ++index) {
@@ -147,7 +147,7 @@ void removeObsoleteErrors(QvExtension& extension)
     }
 }
 
-/// A document may lack the id, which its readers need all the same. All processes make the same one.
+/// Makes an id for an extension that has none in its document. All processes make the same one.
 QvContentID makeMissingID(QvContentID const& owner, std::string const& name, std::string const& file)
 {
     std::ostringstream text;
@@ -157,7 +157,7 @@ QvContentID makeMissingID(QvContentID const& owner, std::string const& name, std
     return findFreeID(id);
 }
 
-/// Null when the file holds none. The definitions are those of other files that the object needs.
+/// Null when the file holds no object. `definitions` gets those from other files that the object needs.
 Qv::QvSmartPtr<QvObject> loadObject(std::string const& fileName, ExtensionData::Definitions& definitions)
 {
     QvObjectSerializer serializer;
@@ -168,7 +168,7 @@ Qv::QvSmartPtr<QvObject> loadObject(std::string const& fileName, ExtensionData::
     return serializer.getObject();
 }
 
-/// Their former format is no object file, and needs no others.
+/// True for a setup in the former format, which is no object file and needs no others.
 bool isFormerSetup(QvFactoryKey const& key, std::string const& fileName)
 {
     return key.uuid == ApplicationConfig::kFactoryKey.uuid &&
@@ -228,7 +228,7 @@ void ExtensionData::_createExtension(char const* path)
         object->_setDefinition(definition ? QvContentReference(definition) : QvContentReference(m_definitionID));
     }
     if (!m_definitionID.isNull()) {
-        // The ids of what is inside an instance begin with that of the instance.
+        // Set here, because the ids inside an instance are derived from that of the instance.
         m_extension->_setContentID(m_contentID);
     }
     addToParent();
@@ -245,7 +245,8 @@ void ExtensionData::addToParent()
             m_parent->m_name.c_str(), m_name.c_str());
         return;
     }
-    // An instance has its final id already, the owner gets that when it is read whole: only its file is known.
+    // An instance has its final id already. The owner gets its own when it has been read completely, but its file is
+    // known now.
     QvContentID ownerID = owner->getContentID();
     if (std::string const& file = m_extension->getContentID().getFile(); !file.empty() && file != ownerID.getFile()) {
         ownerID.setFile(file);
@@ -259,6 +260,8 @@ void ExtensionData::addToParent()
 
 void ExtensionData::_loadFromKey(char const* path)
 {
+    // An extension with this id exists. With a definition this one is an instance; without, the file would be loaded
+    // twice.
     if (QvExtension* const present = QvContentRegistry::getExtension(m_contentID)) {
         if (m_definitionID.isNull()) {
             Qv::LogError("QvObjectSerializer: '%s' is already in memory (content path is %s), cannot load twice from "
@@ -285,7 +288,7 @@ void ExtensionData::createFromKey()
     }
 }
 
-/// Stands in for what no plug-in makes, and for what needs none.
+/// Makes the node of an extension that no plug-in provides, or that needs no plug-in.
 void ExtensionData::makePlaceholder()
 {
     switch (m_type) {
@@ -308,7 +311,7 @@ void ExtensionData::_loadFromDefinition(char const* path)
     if (!definition) {
         createFromKey();
         m_extension->addError(_getErrorString(), true);
-        // Among its own fields may be some that it had from the definition.
+        // Copies the stored fields: some of them may have been declared by the definition.
         m_fields->copyFieldsTo(m_extension->getFieldsContainer());
     } else if (m_definitionID.isNull()) {
         takeObject(*definition);
@@ -327,7 +330,7 @@ void ExtensionData::takeObject(QvObject& object)
     if (!object.getOwner()) {
         m_extension = &object;
     } else if ((m_extension = object.clone())) {
-        // Another scene has it, and keeps it.
+        // The object is already a child of another object and stays there: this file gets a copy.
         copyPrivateData(object, *m_extension);
     } else {
         return;
@@ -337,14 +340,14 @@ void ExtensionData::takeObject(QvObject& object)
     m_contentID = m_extension->getContentID();
 }
 
-/// Null when it is not in memory.
+/// The definition of an instance, if it is in memory; otherwise null.
 Qv::QvSmartPtr<QvObject> ExtensionData::findPresentDefinition() const
 {
     QvExtension* const present = QvContentRegistry::getExtension(m_definitionID);
     if (QvObject* const definition = present ? present->toObject() : nullptr) {
         return definition;
     }
-    // A scene that has taken in the definition gives it an id of its own file.
+    // The definition may have been added to another object: then its id names the file of that object.
     for (QvExtension* const extension : QvContentRegistry::getExtensionsFromRawID(m_definitionID.getRawIDAsWords())) {
         QvObject* const object = extension->toObject();
         if (object && !object->getDefinition().isSet() && object->getDefinitionFileName() == m_definitionFileName) {
@@ -354,7 +357,8 @@ Qv::QvSmartPtr<QvObject> ExtensionData::findPresentDefinition() const
     return {};
 }
 
-/// Somebody may have kept a whole object when the scene that had taken it in went: references still lead to it.
+/// A whole object may still be in memory although the object that contained it is gone. It is used again: references
+/// lead to it, and a second copy would not get its id.
 Qv::QvSmartPtr<QvObject> ExtensionData::findKeptObject() const
 {
     QvExtension* const present = QvContentRegistry::getExtension(m_contentID);
@@ -477,7 +481,7 @@ void ExtensionData::restoreDynamicFields()
     QvExtension::DynamicFields const& dynamicFields = m_dynamicFields;
     std::vector<QvData::Reference<FieldBase>> changed;
     for (auto const* first = dynamicFields.begin(); first != dynamicFields.end();) {
-        // Those of one container follow one another.
+        // The fields of one container stand side by side.
         std::string const& path = first->first;
         auto const* const last = std::find_if(
             first, dynamicFields.end(), [&](auto const& dynamicField) { return dynamicField.first != path; });
@@ -507,7 +511,7 @@ void ExtensionData::_onCopyData()
         return;
     }
     m_fields->copyFieldsTo(m_extension->getFieldsContainer());
-    // Links to these fields may have been read before them.
+    // Links to these fields may have been read before the fields existed.
     m_extension->getFieldsContainer()->refreshObservers();
     if (isStoredElsewhere()) {
         markInstanceData(*m_fields, *m_extension->getFieldsContainer());
@@ -562,9 +566,9 @@ void ExtensionData::_onObsoleteImplementation()
     if (!obsolete) {
         return;
     }
-    // The plug-in may take the extension out itself.
+    // Noted first, because the plug-in may remove the extension itself.
     Place const place{m_extension->getOwner(), m_extension->getContentID(), m_extension->getName()};
-    // One that fails stays: content is removed on request only.
+    // The extension stays when its implementation throws: content is removed on request only.
     Qv::QvSmartPtr<QvExtension> replacement = m_extension;
     static constexpr PluginFault kFault{Qv::LogDebug,
         "QvExtension: fatal error in '%s' replaceObsoleteExtension() [%s]\n",

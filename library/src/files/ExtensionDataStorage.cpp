@@ -1,4 +1,5 @@
-/// How files hold snapshots. Reading one makes its extension on the way, so that the children find their owner.
+/// How files hold snapshots. A snapshot makes its extension before it reads its children, so that these find their
+/// owner.
 
 #include "ExtensionDataStorage.h"
 
@@ -19,13 +20,14 @@ using boost::serialization::make_nvp;
 namespace QvSim {
 namespace {
 
-// The last versions of the classes that lack something.
+// The last version of each form that lacks the named data.
 constexpr unsigned int kLastWithoutInstanceData = 620160310;
 constexpr unsigned int kLastWithoutType = 620170628;
 constexpr unsigned int kLastWithoutVersionOfInstances = 620180807;
 constexpr unsigned int kLastItemWithoutKey = 620190617;
 
-/// The snapshot whose children this thread is reading. Files name it, too, but damaged ones name another.
+/// The snapshot whose children this thread is reading. Files hold a pointer to it, too, but a damaged file may name
+/// another snapshot.
 thread_local ExtensionData* sParent = nullptr;
 
 class ParentScope
@@ -82,7 +84,7 @@ void serializeVersions(boost::archive::json_iarchive& archive, Versions& version
         return;
     }
     if (archive.hasMember("count")) {
-        // Older files have the library's form.
+        // Older files have Boost's form.
         archive >> versions;
     } else {
         for (unsigned int count = archive.startArrayValue(); count > 0; --count) {
@@ -116,7 +118,7 @@ void QvObject::InstanceDataItem::serialize(Archive& archive, unsigned int versio
     }
 }
 
-/// As the library stores pairs.
+/// The form in which Boost stores pairs.
 template <class Archive>
 void ExtensionData::QHLValues::serialize(Archive& archive, unsigned int)
 {

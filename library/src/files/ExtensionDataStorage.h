@@ -12,8 +12,8 @@ QV_CLASS_VERSION(QvSim::QvObject::InstanceDataItem, 620190618)
 
 namespace QvSim {
 
-/// Whether the content lies in the archive's file from now on. What goes to a stream, or comes from one, keeps the file
-/// that it has: the container of a stream has no name.
+/// True when the content belongs to the archive's file from now on. Content that is written to a stream or read from
+/// one keeps its file: the QvFile of a stream has no name.
 inline bool isInFile(QvPersistence::QvArchive const& archive)
 {
     QvPersistence::QvFile const* const file = archive.getCurrentFile();

@@ -27,7 +27,7 @@ void QvObjectSection::finishLoading()
     takeObject();
 }
 
-/// An obsolete object has been replaced, or removed.
+/// Called again when the whole file has been read, because an obsolete object may have been replaced or removed.
 void QvObjectSection::takeObject()
 {
     QvExtension* const extension = m_data.getExtension();

@@ -13,13 +13,14 @@ namespace QvSim {
 
 namespace {
 
-/// An application goes on with the object as if nobody wrote it, with its seats and levers above all.
+/// True for an object in a running application. It stays in its owner while it is written: without it, seats and levers
+/// would stop working.
 bool isAtWork(QvObject const* object)
 {
     return object && object->getApplicationContext().isInApplication();
 }
 
-/// Where the object lies from now on. One that is written to a stream stays where it is.
+/// The file to which the object belongs from now on. An object that is written to a stream keeps its file.
 std::string fileOf(QvPersistence::QvArchive const& archive, QvObject const* object)
 {
     return object && !isInFile(archive) ? object->getContentID().getFile() : archive.getCurrentPath();

@@ -22,8 +22,8 @@ using QvPersistence::QvFile;
 
 namespace {
 
-/// Which object was last read from a file or written to it. Keeps ids only: an object that has died is read again.
-/// Several threads may load and save at once.
+/// Which object was last read from a file or written to it. Keeps only the ids, so that an object that has been
+/// destroyed is read again. Several threads may load and save at once.
 class LoadedFiles
 {
 public:
@@ -58,7 +58,7 @@ LoadedFiles& gLoadedFiles()
     return files;
 }
 
-/// The living object that the file holds; null when there is none.
+/// The object in memory that belongs to the file; null when there is none.
 QvObject* findLoadedObject(std::string const& path)
 {
     QvContentID const id = gLoadedFiles().find(path);
@@ -66,15 +66,15 @@ QvObject* findLoadedObject(std::string const& path)
     return extension ? extension->toObject() : nullptr;
 }
 
-/// A part of an instance has its ids from there: to be stored alone it needs others, which only a copy may have. Null
-/// for other objects.
+/// The ids inside an instance are derived from that of the instance. To be stored alone, a part of it needs other ids,
+/// which only a copy may have. Null for other objects.
 Qv::QvSmartPtr<QvExtension> copyFromInstance(QvObject const& object)
 {
     bool const isInInstance = getFileOwner(object) && !object.getContentID().getAncestors().empty();
     return isInInstance ? object.clone() : Qv::QvSmartPtr<QvExtension>();
 }
 
-/// What a copy needs to be stored without the files of its definitions.
+/// Makes an extension of a copy independent of its definition, so that the copy is stored without other files.
 void makeDefinition(QvExtension* extension)
 {
     if (!extension->getContentID().getAncestors().empty()) {
@@ -195,7 +195,8 @@ bool QvObjectSerializer::load(std::string const& fileName, int flags)
     return true;
 }
 
-/// Undo brings back the object of a file. What comes from a clipboard is none.
+/// For undo the stream holds the object of a file, which it becomes again. An object from a clipboard belongs to no
+/// file.
 bool QvObjectSerializer::load(std::istream& stream, std::string const& fileName, int flags)
 {
     m_object = nullptr;
@@ -206,7 +207,7 @@ bool QvObjectSerializer::load(std::istream& stream, std::string const& fileName,
     m_object = getObject();
     QvContentID id = m_object->getContentID();
     if (id.getFile().empty()) {
-        // The document may have got its file later.
+        // The document may have been saved to its file only after the stream was written.
         id.setFile(makeFullPath(fileName));
     }
     if (isObjectOfFile(id)) {
@@ -273,7 +274,8 @@ bool QvObjectSerializer::save(std::string const& fileName, int flags)
     bool const isPart = getFileOwner(*m_object);
     _createSections();
     bool const isSaved = m_file->save(path, flags, "");
-    // A part of another object stays in the file of that. Only one that came from an own file goes on having one.
+    // A part of another object still belongs to that object's file. It keeps a file of its own only if it had one
+    // before.
     if (isSaved && (!isPart || !formerFileName.empty())) {
         QvContentID idInFile = m_object->getContentID();
         idInFile.setFile(path);
