@@ -89,10 +89,11 @@ FieldOwners::Stamp FieldOwners::change(FieldBase const& field)
 
 void FieldOwners::follow(FieldBase const& field, QvUuid const& sender, Stamp const& cause)
 {
-    bool const isAhead = distance(m_context.mFrame, cause.frame) > 0;
+    bool const isAhead = canCompare(cause) && distance(m_context.mFrame, cause.frame) > 0;
     setLastOwner(field, sender, isAhead ? cause.frame : m_context.mFrame);
 }
 
+/// False for the stamp of a process that has not read any frame of this master yet.
 bool FieldOwners::canCompare(Stamp const& stamp) const
 {
     return stamp.frame != ReplicationContext::kNoFrame && !isFarAway(stamp.frame, kLongestDelay);
@@ -104,10 +105,20 @@ bool FieldOwners::takeOver(FieldBase const& field, QvUuid const& sender, std::op
         setLastOwner(field, sender, m_context.mFrame);
         return true;
     }
+    Stamp comparable = *stamp;
+    if (!canCompare(*stamp)) {
+        auto const [known, isFirst] = m_foreignStamps.try_emplace(sender);
+        ForeignStamp& foreign = known->second;
+        if (isFirst || foreign.sent != *stamp || isFarAway(foreign.here.frame, kLongestWay)) {
+            foreign = {*stamp, setLastOwner(field, sender, m_context.mFrame).mLastChange};
+            return true;
+        }
+        comparable = foreign.here;
+    }
     FieldToOwner const* const entry = find(&field);
-    bool const isLast = !entry || isLater(*stamp, sender, *entry);
+    bool const isLast = !entry || isLater(comparable, sender, *entry);
     if (isLast) {
-        _setOwner(field, sender, *stamp);
+        _setOwner(field, sender, comparable);
     }
     return isLast;
 }

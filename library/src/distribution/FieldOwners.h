@@ -5,6 +5,7 @@
 #include "QvPlatform/QvUuid.h"
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <unordered_map>
 #include <vector>
@@ -30,6 +31,8 @@ public:
         std::uint32_t frame = 0;
         /// Counts the changes that fall on the same frame.
         std::uint32_t count = 0;
+
+        bool operator==(Stamp const&) const = default;
     };
 
     explicit FieldOwners(ReplicationContext const& context)
@@ -43,10 +46,8 @@ public:
 
     /// This process changes the field now.
     Stamp change(QvData::FieldBase const& field);
-    /// False for the stamp of a process that has not read any frame of this master yet.
-    bool canCompare(Stamp const& stamp) const;
     /// Another process has changed it. False when a later change is known. A change without a stamp is later than all
-    /// that are known.
+    /// that are known, and so is the first one with a stamp that cannot be compared.
     bool takeOver(QvData::FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp);
     /// The field has a new value because another one has changed. It goes with that: frames which the master wrote
     /// before, and what others made of an earlier value, must not replace the new one.
@@ -73,7 +74,15 @@ private:
         std::uint32_t mKnownSince = 0;
     };
 
+    /// The stamp of a process that has not read any frame of this master yet, and the one as which it counts here.
+    struct ForeignStamp
+    {
+        Stamp sent;
+        Stamp here;
+    };
+
     FieldToOwner* find(QvData::FieldBase const* field);
+    bool canCompare(Stamp const& stamp) const;
     FieldToOwner& setLastOwner(QvData::FieldBase const& field, QvUuid const& owner, std::uint32_t frame);
     FieldToOwner& _setOwner(QvData::FieldBase const& field, QvUuid const& owner, Stamp const& stamp);
     void noteFrame(FieldToOwner& entry) const;
@@ -83,6 +92,9 @@ private:
 
     ReplicationContext const& m_context;
     std::unordered_map<QvData::FieldBase const*, FieldToOwner> mFieldToOwners;
+    /// The last one of each sender. A change and what the sender has computed from it have the same stamp: changes of
+    /// others that arrive between the two must not replace the one and give way to the other.
+    std::map<QvUuid, ForeignStamp> m_foreignStamps;
     /// When the old ones were last erased.
     std::uint32_t m_lastCleanup = 0;
 };

@@ -64,6 +64,16 @@ FieldOwnership::ObservedFields& FieldOwnership::observe(FieldBase const& contain
     return observed;
 }
 
+/// All of them: a plug-in may compute an output from the input that another process has changed.
+void FieldOwnership::observeReplicated(QvExtension const& extension)
+{
+    for (FieldBase const* const container : extension.getFieldsContainer()->getChildren()) {
+        if (mFieldObservers.contains(container)) {
+            observe(*container);
+        }
+    }
+}
+
 void FieldOwnership::watchDevice(QvExtension& device)
 {
     observe(*device.getOutputContainer()).isWatched = true;
@@ -71,7 +81,9 @@ void FieldOwnership::watchDevice(QvExtension& device)
 
 void FieldOwnership::_addFieldObserver(FieldBase const* field, ReplicationReason reason)
 {
-    ObservedFields& observed = observe(topContainerOf(*field));
+    FieldBase const& container = topContainerOf(*field);
+    // A master tells nothing of an extension before another process has changed it.
+    ObservedFields& observed = m_context.isMaster() ? mFieldObservers[&container] : observe(container);
     observed.fields[field].add(reason);
     if (observed.isWatched) {
         sendHeldFields(*field);
@@ -305,15 +317,14 @@ FieldOwnership::Reading::Reading(
     if (ownership.m_context.mFrame == ReplicationContext::kNoFrame && stamp) {
         ownership.setFrame(stamp->frame);
     }
-    std::optional<Stamp> const comparable = stamp && ownership.m_owners.canCompare(*stamp) ? stamp : std::nullopt;
     Received& received = ownership.m_received;
     if (ownership.m_context._isPlaybackMode()) {
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueInPlayback};
     } else {
         received = {.mShouldWriteValue = &FieldOwnership::_shouldWriteValueSingleFieldChange,
-            .mOwnerChanged = field.isValid() && ownership.takeOver(field, sender, comparable),
+            .mOwnerChanged = field.isValid() && ownership.takeOver(field, sender, stamp),
             .mSender = sender,
-            .mStamp = comparable.value_or(Stamp{ownership.m_context.mFrame})};
+            .mStamp = stamp.value_or(Stamp{ownership.m_context.mFrame})};
     }
 }
 
@@ -335,6 +346,7 @@ bool FieldOwnership::takeOver(FieldBase const& field, QvUuid const& sender, std:
             hold(field, sender);
         }
         _addFieldObserver(&field, ReplicationReason::kOwnedElsewhere);
+        observeReplicated(*field.getOwnerExtension());
     }
     return true;
 }

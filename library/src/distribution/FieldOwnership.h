@@ -49,7 +49,8 @@ public:
     /// For a process that has joined: what a slave's devices show.
     void sendHeldFields();
 
-    /// From then on the field belongs to this process once that changes it.
+    /// From then on the field belongs to this process once that changes it. To a master it says that the frames carry
+    /// the field.
     void _addFieldObserver(QvData::FieldBase const* field, ReplicationReason reason);
     void _removeFieldObserver(QvData::FieldBase const* field, ReplicationReason reason);
     /// The frames of the master carry the field.
@@ -126,6 +127,7 @@ private:
     bool takeOver(QvData::FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp);
 
     ObservedFields& observe(QvData::FieldBase const& container);
+    void observeReplicated(QvExtension const& extension);
     void hold(QvData::FieldBase const& field, QvUuid const& owner);
     void sendHeldFields(QvData::FieldBase const& top);
     bool isLocalChange(QvData::FieldBase const& field, ObservedFields const& observed) const;

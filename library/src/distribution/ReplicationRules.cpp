@@ -69,18 +69,16 @@ void ReplicationRules::_addField(FieldBase const& field, ReplicationReason reaso
     }
     if (m_context.isMaster()) {
         m_fields._addField(field, key, reason);
-    } else {
-        m_ownership._addFieldObserver(&field, reason);
     }
+    m_ownership._addFieldObserver(&field, reason);
 }
 
 void ReplicationRules::_removeField(FieldBase const& field, ReplicationReason reason)
 {
     if (m_context.isMaster()) {
         m_fields._removeField(field, reason);
-    } else {
-        m_ownership._removeFieldObserver(&field, reason);
     }
+    m_ownership._removeFieldObserver(&field, reason);
 }
 
 // Content

@@ -557,6 +557,51 @@ TEST_F(QvContentSerializationTest, WhatFollowsFromChangesThatCrossIsRightEverywh
     }
 }
 
+/// The slave's speed and its torque arrive one after the other, and somebody else changes the speed between them.
+TEST_F(QvContentSerializationTest, WhatFollowsFromAChangeBelongsToTheSpeedThatCountsThoughAnotherChangeComesBetween)
+{
+    for (bool const haveReadFrames : {true, false}) {
+        for (int const other : {0, 2}) {
+            SCOPED_TRACE(testing::Message() << "side " << other << (haveReadFrames ? "" : ", before the first frame"));
+            Side sides[3]{{QvContentSerialization::kMaster, m_application.get()},
+                {QvContentSerialization::kSlave, m_application.get()},
+                {QvContentSerialization::kSlave, m_application.get()}};
+            std::vector<Gear*> gears;
+            for (Side& side : sides) {
+                Qv::QvSmartPtr<QvExtension> const extension(new QvExtension);
+                gears.push_back(new Gear(extension.get()));
+                side.add(extension, "gear");
+                side.connect(gears.back()->m_speed);
+                side.connect(gears.back()->m_torque);
+            }
+            if (haveReadFrames) {
+                transfer(sides[0], sides[1], sides[2]);
+            }
+            // Hears of the speed before the gear does.
+            auto const between = gears[1]->m_speed.getParent()->addObserver([&](FieldBase const&) {
+                if (gears[other]->m_speed.getValue() == 0) {
+                    if (other == 0) {
+                        deliverEvents();
+                    }
+                    gears[other]->m_speed = 2;
+                }
+            });
+            gears[1]->m_speed = 1;
+            between.destroy();
+            deliverEvents();
+            deliverEvents();
+            constexpr int kUntilAllFollowTheMaster = 200;
+            for (int frame = 0; frame < kUntilAllFollowTheMaster; ++frame) {
+                transfer(sides[0], sides[1], sides[2]);
+            }
+            for (Gear const* const gear : gears) {
+                EXPECT_EQ(gear->m_speed.getValue(), gears[0]->m_speed.getValue());
+                EXPECT_EQ(gear->m_torque.getValue(), 2 * gear->m_speed.getValue());
+            }
+        }
+    }
+}
+
 TEST_F(QvContentSerializationTest, WhatAProducerSetsFromAFrameDoesNotComeBackToTheMaster)
 {
     struct Producer : IExtension, ISlaveDataProducer
