@@ -171,9 +171,10 @@ TEST_F(ExtensionBroadcasterTest, WhatIsPushedWaitsForItsOwnerUnlessOneOfThemGoes
     {
         char const* name;
         std::function<void()> happen;
-        std::vector<QvContentID> expected;
+        /// By their raw ids, which do not tell the file of the owner.
+        std::vector<std::pair<std::uint64_t, std::uint64_t>> expected;
     };
-    std::vector<Case> const cases{{"nothing", [] {}, {firstID}},
+    std::vector<Case> const cases{{"nothing", [] {}, {firstID.getRawIDAsWords()}},
         {"the pushed one goes", [&] { broadcaster()._onPopExtension(EventData(end)); }, {}},
         {"the owner goes", [&] { broadcaster()._forgetOwner(siteID); }, {}},
         {"the pushed one gets another id",
@@ -184,7 +185,7 @@ TEST_F(ExtensionBroadcasterTest, WhatIsPushedWaitsForItsOwnerUnlessOneOfThemGoes
                 }
                 broadcaster()._onUpdateId(update);
             },
-            {nextID}}};
+            {nextID.getRawIDAsWords()}}};
     for (Case const& test : cases) {
         SCOPED_TRACE(test.name);
         EXPECT_FALSE(receive(first));
@@ -198,9 +199,9 @@ TEST_F(ExtensionBroadcasterTest, WhatIsPushedWaitsForItsOwnerUnlessOneOfThemGoes
         EXPECT_EQ(site->getExtensionCount(), 0u); // it may still be loading
         m_application->add(site.get());
         m_application->update();
-        std::vector<QvContentID> present;
+        std::vector<std::pair<std::uint64_t, std::uint64_t>> present;
         for (std::size_t i = 0; i < site->getExtensionCount(); ++i) {
-            present.push_back(site->getExtension(i)->getContentID());
+            present.push_back(site->getExtension(i)->getContentID().getRawIDAsWords());
         }
         EXPECT_EQ(present, test.expected);
         m_application->remove(site.get());
