@@ -12,8 +12,8 @@ class ThreadWait
 public:
     using Threads = std::vector<std::thread::id>;
 
-    /// The wait is over at once when one of the others waits for this thread, directly or through further threads: none
-    /// of them would ever go on.
+    /// Does not wait for those of the others that wait for this thread, directly or through further threads: none of
+    /// them would ever go on.
     explicit ThreadWait(Threads others);
     ThreadWait(ThreadWait const&) = delete;
     ThreadWait& operator=(ThreadWait const&) = delete;

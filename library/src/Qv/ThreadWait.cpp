@@ -25,9 +25,10 @@ ThreadWait::ThreadWait(Threads others)
     : m_others(std::move(others))
 {
     std::lock_guard const lock(allWaits().mutex);
-    if (dependsOn(m_thread)) {
-        m_others.clear();
-    }
+    std::erase_if(m_others, [this](std::thread::id other) {
+        return std::ranges::any_of(allWaits().waits,
+            [&](ThreadWait const* wait) { return wait->m_thread == other && wait->dependsOn(m_thread); });
+    });
     allWaits().waits.push_back(this);
 }
 

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <barrier>
+#include <chrono>
+#include <latch>
 #include <thread>
 
 /// Each takes out the one that the other thread is calling: the same one, another one of the list, and one of another
@@ -35,4 +38,46 @@ TEST(SharedListenersTest, TwoThreadsThatRemoveFromInsideTheirCallsDoNotWaitForEa
         other.join();
         EXPECT_TRUE(lists[0].getAll().empty() && lists[1].getAll().empty());
     }
+}
+
+/// Two threads are in calls to the removed listener. One of them waits for the thread that removes, the other does not.
+TEST(SharedListenersTest, RemovingWaitsForEachCallThatDoesNotWaitForIt)
+{
+    struct Listener
+    {
+    };
+    Qv::SharedListeners<Listener> list;
+    Listener removed;
+    Listener own;
+    list.add(&removed);
+    list.add(&own);
+    std::latch allInside(3);
+    std::atomic<bool> hasLeft = false;
+    auto const waitForCount = [&](std::size_t count) {
+        while (list.getAll().size() > count) {
+            std::this_thread::yield();
+        }
+    };
+    std::thread waiting([&] {
+        list.call(&removed, [&](Listener*) {
+            allInside.arrive_and_wait();
+            list.remove(&own);
+        });
+    });
+    std::thread busy([&] {
+        list.call(&removed, [&](Listener*) {
+            allInside.arrive_and_wait();
+            waitForCount(0);
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            hasLeft = true;
+        });
+    });
+    list.call(&own, [&](Listener*) {
+        allInside.arrive_and_wait();
+        waitForCount(1);
+        list.remove(&removed);
+        EXPECT_TRUE(hasLeft);
+    });
+    waiting.join();
+    busy.join();
 }
