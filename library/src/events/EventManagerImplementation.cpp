@@ -1,5 +1,6 @@
 #include "events/EventManagerImplementation.h"
 
+#include "Qv/YieldingLock.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
 #include "application/QvApplication.h"
@@ -79,7 +80,10 @@ public:
         waits().push_back(&wait);
         while (m_userCount.load(std::memory_order_acquire) > 1 + countCalls(wait.calls)) {
             lock.unlock();
-            Qv::QvThreadSleep(1);
+            {
+                Qv::YieldingLock::Pause const pause;
+                Qv::QvThreadSleep(1);
+            }
             lock.lock();
         }
         std::erase(waits(), &wait);

@@ -2,6 +2,7 @@
 
 #include "../Qv/EndDuringCall.h"
 #include "CountedAllocations.h"
+#include "Qv/YieldingLock.h"
 #include "RecordedLog.h"
 #include "events/EventListenerList.h"
 #include "events/EventManagerInternal.h"
@@ -250,4 +251,24 @@ TEST_F(EventManagerTest, CallbacksOnTwoThreadsMayEndEachOther)
     EventManagerImplementation::sendEventLocallyImmediately(m_id, EventData());
     thread.join();
     EXPECT_EQ(finished, 2);
+}
+
+/// As when a constructor of content ends a handle, and the callback makes content itself.
+TEST_F(EventManagerTest, ACallbackGetsTheLockUnderWhichItsHandleEnds)
+{
+    QvPlatform::Mutex mutex;
+    std::latch bothInside(2);
+    EventListener listener = m_manager.registerListener(m_id, [&](EventData const&) {
+        bothInside.arrive_and_wait();
+        Qv::YieldingLock const lock(mutex);
+        m_heard += "locked";
+    });
+    std::thread ending([&] {
+        Qv::YieldingLock const lock(mutex);
+        bothInside.arrive_and_wait();
+        listener.unregister();
+    });
+    send(1);
+    ending.join();
+    EXPECT_EQ(m_heard, "locked");
 }
