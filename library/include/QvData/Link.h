@@ -37,7 +37,8 @@ public:
 
     QvSim::QvContentReference const& getReference() const { return m_reference; }
 
-    std::string const& getFieldPath() const { return m_fieldPath; }
+    /// Where the resolved field is now or, without one, where the link looks for it.
+    std::string getFieldPath() const;
 
     void setOnChanged(std::function<void(Link*)> onChanged) { m_onChanged = std::move(onChanged); }
 
@@ -53,6 +54,7 @@ public:
 
 private:
     void bindCallbacks();
+    std::string findPathIn(QvSim::QvExtension const* extension) const;
     /// The extension, kept alive by the result. Null also for an extension that nobody owns yet.
     Qv::QvSmartPtr<QvSim::QvExtension> liveExtension() const;
     /// For a link whose field may be under destruction: a search now would still find it, so this waits until it has

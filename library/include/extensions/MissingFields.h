@@ -43,6 +43,9 @@ public:
     /// structure that is reported to observers.
     void _noteArrival() { m_hasArrivals = true; }
 
+    /// Calls those for whom another search may find more.
+    void search();
+
 private:
     using Waiters = std::vector<std::weak_ptr<std::function<void()>>>;
 

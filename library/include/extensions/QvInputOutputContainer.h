@@ -91,6 +91,8 @@ public:
     void _setOwner(QvSim::QvObject const* owner);
 
     QvSim::MissingFields& getMissingFields();
+    /// Those who look for fields search now. They need not wait for an application to report the new ones.
+    void _findMissingFields();
 
     void incrementOutputObserversCount();
     void decrementOutputObserversCount();

@@ -26,7 +26,7 @@ Link::Link(FieldBase const* field)
 Link::Link(Link const& other)
     : Link()
 {
-    m_fieldPath = other.m_fieldPath;
+    m_fieldPath = other.getFieldPath();
     m_reference = other.m_reference;
     _updateField();
 }
@@ -54,7 +54,10 @@ Link& Link::operator=(Link const& other)
 
 void Link::bindCallbacks()
 {
-    m_reference.extensionChangedCallback = [this](QvSim::QvExtension*, QvSim::QvExtension*) { _updateField(); };
+    m_reference.extensionChangedCallback = [this](QvSim::QvExtension* former, QvSim::QvExtension*) {
+        m_fieldPath = findPathIn(former);
+        _updateField();
+    };
     m_field.setInvalidNotifier([this](FieldBase*) { _onFieldInvalid(); });
 }
 
@@ -63,6 +66,18 @@ Qv::QvSmartPtr<QvSim::QvExtension> Link::liveExtension() const
     QvSim::QvExtension* const extension = m_reference.getTarget();
     bool const isOwned = extension && extension->_getRefCountData()->getRefCount() > 0;
     return isOwned ? Qv::QvSmartPtr<QvSim::QvExtension>(extension) : nullptr;
+}
+
+/// The field may have got another name since it was linked, or another index in an array.
+std::string Link::findPathIn(QvSim::QvExtension const* extension) const
+{
+    FieldBase const* const field = m_field.get();
+    return field && extension && field->getOwnerExtension() == extension ? field->getPath() : m_fieldPath;
+}
+
+std::string Link::getFieldPath() const
+{
+    return findPathIn(m_reference.getTarget());
 }
 
 void Link::searchAtNextChange()
@@ -82,7 +97,7 @@ void Link::tellOwner()
 
 void Link::link(QvSim::QvContentReference const& reference, std::string const& path)
 {
-    if (reference.getContentID() == m_reference.getContentID() && path == m_fieldPath) {
+    if (reference.getContentID() == m_reference.getContentID() && path == getFieldPath()) {
         return;
     }
     m_reference = reference;
@@ -156,7 +171,7 @@ std::string Link::toString() const
     } else {
         text += "(invalid object) - " + id;
     }
-    return text + " Field: " + m_fieldPath + (m_field.get() ? " (valid)" : " (invalid)");
+    return text + " Field: " + getFieldPath() + (m_field.get() ? " (valid)" : " (invalid)");
 }
 
 } // namespace QvData

@@ -28,8 +28,10 @@ template <class Archive>
 void Link::serialize(Archive& archive, unsigned int)
 {
     archive& make_nvp("Reference", m_reference);
-    archive& make_nvp("FieldPath", m_fieldPath);
+    std::string path = getFieldPath();
+    archive& make_nvp("FieldPath", path);
     if constexpr (Archive::is_loading::value) {
+        m_fieldPath = std::move(path);
         _updateField();
     }
 }
@@ -46,7 +48,7 @@ void Proxy::findMovedExtensionsLater(QvPersistence::QvArchive& archive)
         for (std::size_t i = 0; i < std::min<std::size_t>(ids.size(), m_links.size()); ++i) {
             bool const isFound(m_links[i].getReference().getExtension());
             if (QvSim::QvExtension* const extension = isFound ? nullptr : QvSim::findContent(ids[i])) {
-                m_links[i] = Link(extension, std::string(m_links[i].getFieldPath()));
+                m_links[i] = Link(extension, m_links[i].getFieldPath());
             }
         }
         watchLinks();

@@ -49,6 +49,11 @@ void MissingFields::onChanged(QvData::FieldBase const& changed)
     if (changed.getType() != QvData::Types::kContainerType || isText) {
         return;
     }
+    search();
+}
+
+void MissingFields::search()
+{
     Waiters due = std::exchange(m_due, {});
     if (std::exchange(m_hasArrivals, false)) {
         due.insert(due.end(), m_waiting.begin(), m_waiting.end());

@@ -150,6 +150,13 @@ QvSim::MissingFields& QvInputOutputContainer::getMissingFields()
     return *m_missingFields;
 }
 
+void QvInputOutputContainer::_findMissingFields()
+{
+    if (m_missingFields) {
+        m_missingFields->search();
+    }
+}
+
 void QvInputOutputContainer::addPending(PendingFields& pending, FieldBase const& field)
 {
     auto& reference = pending[&field];

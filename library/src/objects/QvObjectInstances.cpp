@@ -324,11 +324,9 @@ void copyLinks(QvData::Proxy const& source, QvData::Proxy& target, CloneMap cons
 {
     Qv::QvArray<QvData::Link> links;
     for (QvData::Link const& link : source.getLinks()) {
-        FieldBase const* const linked = link.getField();
-        std::string const path = linked ? linked->getPath() : link.getFieldPath();
         auto const counterpart = cloneOf(clones, link.getReference().getContentID());
         if (counterpart || isNew) {
-            links.push_back(QvData::Link(QvContentReference(counterpart), path));
+            links.push_back(QvData::Link(QvContentReference(counterpart), link.getFieldPath()));
         }
         QvExtension const* const outsider = counterpart ? nullptr : link.getReference().getTarget();
         if (outsider && isNew) {
@@ -562,6 +560,8 @@ void QvObject::_syncDataRecursively(QvExtension const* source, QvExtension* targ
 {
     _syncContainer(*source->getFieldsContainer(), *target->getFieldsContainer(), keepInstanceData, clones,
         instanceFields, connectedFields);
+    // Links that were copied before the fields to which they lead.
+    target->getFieldsContainer()->_findMissingFields();
     QvObject const* const from = source->toObject();
     QvObject* const to = target->toObject();
     if (!from || !to) {

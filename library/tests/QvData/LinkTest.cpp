@@ -3,6 +3,7 @@
 #include "QvData/Container.h"
 #include "QvData/Field.h"
 #include "extensions/QvExtension.h"
+#include "objects/QvContentRegistry.h"
 
 #include <gtest/gtest.h>
 
@@ -54,6 +55,24 @@ TEST_F(LinkTest, FollowsItsFieldThroughDeathAndReturn)
     m_extension->getInputContainer()->refreshObservers();
     EXPECT_EQ(link.getField(), m_speed);
     EXPECT_EQ(heard(), "+");
+}
+
+TEST_F(LinkTest, FollowsTheNameOfItsField)
+{
+    Link link(m_speed);
+    m_speed->setID("pace");
+    EXPECT_EQ(link.getFieldPath(), "Inputs.pace");
+    EXPECT_EQ(Link(link).getField(), m_speed);
+
+    QvSim::QvContentRegistry::ignoreExtension(m_extension.get());
+    EXPECT_EQ(link.getField(), nullptr);
+    QvSim::QvContentRegistry::unignoreExtension(m_extension.get());
+    EXPECT_EQ(link.getField(), m_speed);
+
+    // Another field has the former name.
+    Field<int>* const other = addSpeed(*m_extension);
+    link.link(m_extension, "Inputs.speed");
+    EXPECT_EQ(link.getField(), other);
 }
 
 TEST_F(LinkTest, AnOwnerThatFailsDoesNotKeepTheFieldFromDying)

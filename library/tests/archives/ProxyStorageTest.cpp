@@ -77,6 +77,7 @@ TEST_F(ProxyStorageTest, LinksFindTheirFields)
     Proxy& proxy = addProxy("proxy");
     proxy.addLink(&m_field);
     proxy.addLink(m_extension, "Inputs.late");
+    m_field.setID("renamed");
     throughBinaryAndXml(
         [&](auto& archive) {
             FieldBase* const pointer = &proxy;

@@ -204,6 +204,22 @@ TEST_F(QvObjectInstances, FollowTheFieldsOfTheirDefinition)
     EXPECT_EQ(find("first")->getInput("pointer").toExtension(), find("second"));
 }
 
+TEST_F(QvObjectInstances, LinkTheFieldsOfLaterChildren)
+{
+    auto const isLinked = [](QvObject& object) {
+        auto const& proxy = dynamic_cast<QvData::Proxy&>(object.findExtensionByName("first", true)->getInput("proxy"));
+        QvData::FieldBase const& field = object.findExtensionByName("second", true)->getInput("level");
+        return field.isValid() && proxy.getLinks()[0].getField() == &field;
+    };
+    auto* const proxy = m_first->addInput("proxy", QvData::Types::kProxyType, QvExtension::kLastIndex);
+    auto* const level = m_second->addInput("level", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+    dynamic_cast<QvData::Proxy&>(*proxy).addLink(level);
+    m_instance->sync();
+    EXPECT_TRUE(isLinked(*m_instance));
+    EXPECT_TRUE(isLinked(*m_definition->instantiate()));
+    EXPECT_TRUE(isLinked(*m_definition->clone()->toObject()));
+}
+
 TEST_F(QvObjectInstances, MistakeNoFieldForAnother)
 {
     using QvData::Types::kDoubleType, QvData::Types::kStringType;
