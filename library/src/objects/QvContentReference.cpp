@@ -205,10 +205,10 @@ void QvContentReference::follow(QvContentID const& previousID, QvContentID const
         return id == previousID || (isWaiting && isFormerID(id, presentID));
     };
     auto& ancestors = m_id._getAncestors();
-    if (isMeant(m_id)) {
+    if (m_id == presentID) {
+        update([] {}); // The id is not written again: other threads may be reading it.
+    } else if (isMeant(m_id)) {
         update([&] { m_id = presentID; });
-    } else if (m_id == presentID) {
-        update([] {});
     } else if (isWaiting && std::any_of(ancestors.begin(), ancestors.end(), isMeant)) {
         // An instance above the awaited extension has a new id, and so will the extension have.
         update([&] {
