@@ -25,19 +25,19 @@ void setPathIDs(QvObject& object);
 /// copy.
 void setFreeID(QvExtension& extension, QvContentID const& wanted);
 
-/// The object in whose file the extension lies. Null for a whole document, which an application may hold.
+/// The object in whose file the extension lies. Null for the root of a document, which an application may hold.
 QvObject* getFileOwner(QvExtension const& extension);
 
-/// Says in the id of what an object has taken in that it lies in the file of that object now. References that are
-/// stored before the object is would lead nowhere otherwise.
+/// Makes the extension's id name the file of the object that holds the extension. Otherwise the id would change when
+/// that object is saved, and pointers that other files have stored before would lead nowhere.
 void followFileOfOwner(QvExtension& extension);
 
-/// Whether the id was that of the same content when it was stored: its document may have got its first file since, and
-/// the definition of the instance around it may have come into another file.
+/// Whether both ids are those of the same content, and `stored` is the older one: the document may have got its first
+/// file since, and the definition of the instance around the content may have come into another file.
 bool isFormerID(QvContentID const& stored, QvContentID const& present);
 
-/// The content that has the id, or had it when that was stored. Null when there is none. Ask when the file with the id
-/// is read whole: its own content comes first.
+/// The extension that has the id, or had it when the id was stored. Null when there is none. For an id from a file this
+/// needs all of the file's content: before that, the search may find the same content of another document.
 QvExtension* findContent(QvContentID const& id);
 
 /// True for a part that has left its instance, or whose instance has ended, and that only a pointer somewhere keeps

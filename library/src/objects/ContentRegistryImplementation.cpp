@@ -130,7 +130,7 @@ bool ContentRegistryImplementation::enter(QvExtension* extension)
         auto const tell = [&](Listener& listener) { listener.onExtensionRegistered(extension); };
         _notifyListeners(id, tell);
         if (rawID != id) {
-            // Files that were written before the extension had a file name it so.
+            // A reference may have been stored while the extension's document had no file: its id is the raw id.
             _notifyListeners(rawID, tell);
         }
         return true;
@@ -230,7 +230,7 @@ bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, Qv
     _notifyListeners(id, tell);
     _notifyListeners(previous, tell);
     if (rawID != id && rawID != previous) {
-        // As when it is registered.
+        // References may wait for the raw id, see enter().
         _notifyListeners(rawID, tell);
     }
     return isNew;

@@ -130,8 +130,8 @@ void QvContentReference::setTarget(QvExtension* extension)
 
 // The registry
 
-/// The registry also tells of content by its raw id. That is how an id in an instance may be known that has changed since
-/// this one was stored, see isFormerID(). Null for other ids.
+/// The raw id as an id of its own, under which the registry also tells of extensions. A reference into an instance
+/// hears there of content whose id has changed, see isFormerID(). Null for other references.
 QvContentID QvContentReference::getFormerID() const
 {
     if (m_id.getAncestors().empty()) {
@@ -197,7 +197,7 @@ void QvContentReference::onExtensionIDChanged(QvExtension* extension, QvContentI
     follow(previousID, extension->getContentID());
 }
 
-/// Content has its present id from now on.
+/// An extension has got the id `presentID`. It may be the awaited one, or an instance with the awaited one inside.
 void QvContentReference::follow(QvContentID const& previousID, QvContentID const& presentID)
 {
     bool const isWaiting = !m_target.getAddress();
