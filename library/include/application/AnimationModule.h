@@ -37,7 +37,7 @@ private:
 
     /// Places of removed animations are empty until the next sort.
     std::vector<QvSmartInterface<IAnimation>> m_animations;
-    /// Where each stands, once for each time that it was added.
+    /// The indices of each animation in m_animations: one for each time that it was added.
     std::unordered_multimap<IAnimation const*, std::size_t> m_places;
     bool m_needsSorting = false;
     std::uint32_t m_lastSorterBuild = 0;

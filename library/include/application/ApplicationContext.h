@@ -32,8 +32,11 @@ public:
     /// Seconds.
     double getSimulationTimeStep() const;
     double getSimulationTime() const;
+    /// From the previous frame to this one.
     double getCycleTime() const;
+    /// The part of the cycle time in which the application waited to hold the frame rate.
     double getWaitTime() const;
+    /// The part of the cycle time that the application spent in QvApplication::update(), also waiting.
     double getApplicationUpdateTime() const;
     std::uint32_t getFrame() const;
 
@@ -47,7 +50,7 @@ public:
     /// In simulating mode and not paused.
     bool isSimulationRunning() const;
 
-    /// True while the application walks its modules.
+    /// True while the application runs its modules.
     bool isProcessingUpdate() const
     {
         return m_data ? m_data->m_processingUpdate.load() : ApplicationContextData::kDefaultProcessingUpdate;
@@ -78,8 +81,8 @@ public:
 
     std::shared_ptr<ApplicationContextData> getData() const { return m_data; }
 
-    /// Hands the function to the simulation thread, which calls it between the module walks of a frame. Any thread may
-    /// call. Without a running application the function is called at once on the calling thread. Never throws what the
+    /// Hands the function to the simulation thread, which calls it before or after the modules of a frame, never
+    /// while they run. Any thread may call. Without a running application the function is called at once on the calling thread. Never throws what the
     /// function throws: that is logged.
     void executeLater(std::function<void()> function) const;
 

@@ -44,7 +44,7 @@ public:
     void addApplicationSequenceSubscriber(QvSmartInterface<IApplicationSequence> const& subscriber);
     void removeApplicationSequenceSubscriber(QvSmartInterface<IApplicationSequence> const& subscriber);
 
-    /// Tells the master how many reports to wait for. Without one it waits for its own only.
+    /// Tells the master how many reports to wait for. Without a monitor the master waits for its own report only.
     void setSystemProcessesMonitor(QvSmartInterface<SystemProcessesMonitor> const& monitor);
 
     void _processApplicationModeChangeRequest(EventData const& data);

@@ -67,6 +67,7 @@ public:
     /// Whether there is a network configuration that works.
     bool isNetworkInitialized() const { return m_networkInitialized; }
 
+    // Start and end the network when the extension is its configuration. They do nothing for other extensions.
     void _addExtension(QvExtension* extension);
     void _removeExtension(QvExtension* extension);
 
@@ -88,6 +89,7 @@ private:
     std::vector<QvFactoryKey> m_managedKeys;
     QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
     int m_errorReportDepth = 0;
+    /// Empty between the calls of the hooks: only its memory is used again.
     Qv::QvArray<QvSmartInterface<IApplicationExtension>> m_calledExtensions;
 };
 

@@ -51,13 +51,13 @@ class QvRoleSeatModule;
 class QvTimeSyncInterface;
 class SlaveData;
 
-/// Hosts may set this before they make an application. With 2, modules that are added to the application are not
-/// offered its content. Other values have no effect.
+/// Hosts may set this before they make an application. With 2, the application offers its content to its own modules
+/// and to the dynamics engine, but to no other module that is added. Other values have no effect.
 extern int gDefaultApplicationType;
 
 /// The root of everything that a running application holds. It makes the application's own modules, runs the module
-/// sequence, offers content to the modules, publishes the state of the application in its output fields, and moves one
-/// replication frame a frame between master and slaves.
+/// sequence, offers content to the modules and publishes the state of the application in its output fields. In every
+/// frame it sends one replication frame to the slaves or, on a slave, takes one from the master.
 ///
 /// The application owns it. Belongs to the simulation thread.
 class ApplicationObject : public IObject,
@@ -165,6 +165,7 @@ private:
     QvSmartInterface<QvRoleSeatModule> m_roleSeatModule;
     QvSmartInterface<ControlPresetModule> m_controlPresetModule;
     QvData::DelegateConnection m_vSyncObserver;
+    /// True while the application's own modules are added or removed.
     bool m_internalPhase = false;
     bool m_hasDynamicsEngine = false;
     QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
@@ -175,6 +176,7 @@ private:
     std::unique_ptr<QvTimeSyncInterface> m_timeSync;
     std::uint64_t m_sequenceNumber = 0;
     float m_frameTimestamp = 0;
+    /// Empty between the notifications: only its memory is used again.
     Qv::QvArray<QvSmartInterface<ISlaveDataListener>> m_notifiedListeners;
 };
 

@@ -15,10 +15,10 @@ namespace QvSim {
 
 /// Keeps the processes together when two of them ask for different things in one moment.
 ///
-/// A request goes to all processes. Each carries out its own first, and that of another when it arrives: two that cross
-/// each other would leave everybody with the other's. So the master says what holds, once it has carried out a request
-/// of another process. It does so by an event of its own, which says what to carry out. All processes hear that in the
-/// same order as the requests of the master, and those that have it already do nothing.
+/// A request goes to all processes. Each process carries out its own requests at once, and those of others when they
+/// arrive: when two requests cross, each of the two processes would end with what the other one asked for. So once the
+/// master has carried out a request of another process, it sends all processes an event that says what holds now. This
+/// event reaches them in order with the requests of the master itself. Where something else holds, it is changed.
 ///
 /// A member of the service whose requests these are. Belongs to the simulation thread.
 class CrossedRequests : public QvSimEventListener

@@ -13,8 +13,8 @@ namespace QvSim {
 
 class QvProfilingSectionInfo;
 
-/// The functions that wait for the simulation thread, which calls them between the module walks, twice a frame. Reached
-/// through ApplicationContext::executeLater. Any thread may queue.
+/// The functions that wait for the simulation thread, which calls them twice a frame: before and after the modules.
+/// Reached through ApplicationContext::executeLater. Any thread may queue.
 class ExecuteLaterManager : public IApplicationInternal, public IExtension
 {
 public:

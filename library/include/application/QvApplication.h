@@ -116,6 +116,7 @@ public:
     eApplicationMode getApplicationMode() const;
     /// Asks all processes for the change: true when the request was sent.
     bool setApplicationMode(eApplicationMode mode);
+    /// Changes the mode of this process at once and asks no other.
     void _setApplicationMode(eApplicationMode mode);
     /// The folder of the simulator's control presets. To be set on one process only, which then keeps them for all.
     void setDataStorePath(std::string const& path);
@@ -126,6 +127,7 @@ public:
 
     QvContentDispatcher* getContentDispatcher() const;
     QvSimulationFileManager* getSimulationFileManager() const;
+    /// Unloads the loaded objects in all processes. Modules and other extensions stay.
     void clean();
 
     void enableConsoleLog(bool enable);
@@ -148,9 +150,12 @@ public:
     void _onRequestChangeFrameRate(EventData const& data);
     void _onSetSyncMode(EventData const& data);
 
+    // Events and functions that wait for the simulation thread. Both answer false once a stop was requested.
     bool _preModuleSequence();
     bool _postModuleSequence();
+    /// Waits for the frame rate and moves the simulation time on. Answers the cycle time.
     double _updateTime(Timer::Time const& frameStart);
+    /// Answers how many seconds it has waited.
     double _waitForFrameRate();
 
 private:
@@ -176,6 +181,7 @@ private:
     bool m_isStepping = false;
     SharedSetting m_sharedFrameRate{kRequestChangeFrameRateEvent};
     SharedSetting m_sharedSyncMode{kRequestSetSyncModeEvent};
+    /// When the last wait for the frame rate ended: the next one ends a time step later.
     std::optional<Timer::Time> m_waitReference;
     std::optional<Timer::Time> m_waitClock;
     std::optional<Timer::Time> m_lastTick;

@@ -48,6 +48,7 @@ public:
     virtual void preUpdate(eApplicationMode mode);
     virtual void update(eApplicationMode mode);
     virtual void postUpdate(eApplicationMode mode);
+    // Call the hooks onExtensionAdded() and onExtensionRemoved(), in which the implementation decides what it manages.
     virtual void addExtension(QvExtension* extension);
     virtual void addExtension(Qv::QvSmartPtr<QvExtension> extension);
     virtual void removeExtension(QvExtension* extension);
@@ -81,6 +82,7 @@ public:
     bool _removeManagedExtension(QvExtension* extension);
     /// Orders the managed extensions by their connections, if anything changed since the last time.
     void _sortManagedExtensions();
+    // Only change the number of modules that manage the extension; the list of managed extensions stays as it is.
     void _manageExtension(QvExtension* extension);
     void _unmanageExtension(QvExtension* extension);
 

@@ -19,7 +19,7 @@ class QvSimulationState;
 /// The order in which the modules of an application run: three lists, each sorted by the modules' priorities for it
 /// when a module comes. A hook that throws is logged and the next module runs.
 ///
-/// Belongs to the simulation thread. Modules come and go between the walks.
+/// Belongs to the simulation thread. No module comes or goes while the modules run.
 class QvSimulatorModuleSequence
 {
 public:
@@ -27,6 +27,7 @@ public:
     struct ModuleFunctor
     {
         QvWeakInterface<ISimulatorModule> module;
+        /// The name of the module in the profiler.
         QvProfilingSectionInfoAlternate const* alternateSection;
         std::function<void(eApplicationMode)> call;
 

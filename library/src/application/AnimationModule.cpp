@@ -82,8 +82,8 @@ void AnimationModule::animate(eApplicationMode mode, char const* hookName, void 
     _makeSureAnimationsAreSorted();
     static constexpr PluginFault kFault{Qv::LogWarn, "AnimationModule: fatal error in '%s' %s() [%s]\n",
         "AnimationModule: unhandled exception in '%s' %s()\n"};
-    // By index, because hooks may add animations, which are then called in this walk. A removed one lives on:
-    // extensions leave their owners only between the walks.
+    // By index, because hooks may add animations, which are then called in this loop. A removed animation lives on:
+    // no extension leaves its owner while the modules run.
     for (std::size_t i = 0; i < m_animations.size(); ++i) {
         if (IAnimation* const animation = m_animations[i].get()) {
             QvExtension const& extension = *m_animations[i].getExtension();

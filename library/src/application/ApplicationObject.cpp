@@ -64,7 +64,7 @@ QvContentID const kFileManagerID = QvContentID::createFromUuid(QvUuid("7625BFDC-
 QvUuid const kDynamicsEngine(TypeUuids::kDynamicsEngine);
 QvUuid const kGraphicsModule(TypeUuids::kGraphicsModule);
 
-/// With this type, modules that are added to the application are not offered its content.
+/// See gDefaultApplicationType.
 constexpr int kTypeWithoutContent = 2;
 
 /// What the remote access attaches to; its plug-in gives the numbers their meaning.

@@ -12,7 +12,7 @@ namespace QvSim {
 
 namespace {
 
-/// The id of a request, and behind it the data of that.
+/// Its data are the id of a request, followed by the data of that request.
 EventId statementEvent()
 {
     static EventId const id = EventManagerInternal::createInternalEventId("Crossed Requests: What Holds");
@@ -68,7 +68,7 @@ void CrossedRequests::listenEvent(QvSimEvent const& event)
     }
 }
 
-/// Others may have arrived with the request: what holds is known when all of them have been carried out.
+/// Other requests may have arrived in the same frame: what holds is known when all of them have been carried out.
 void CrossedRequests::answerLater(QvSimEvent const& request) const
 {
     m_context.executeLater([context = m_context, answers = std::weak_ptr(m_answers), id = request.ID(),
