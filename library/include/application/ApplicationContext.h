@@ -82,8 +82,8 @@ public:
     std::shared_ptr<ApplicationContextData> getData() const { return m_data; }
 
     /// Hands the function to the simulation thread, which calls it before or after the modules of a frame, never
-    /// while they run. Any thread may call. Without a running application the function is called at once on the calling thread. Never throws what the
-    /// function throws: that is logged.
+    /// while they run. Any thread may call. Without a running application the function is called at once on the calling
+    /// thread. Never throws what the function throws: that is logged.
     void executeLater(std::function<void()> function) const;
 
 private:

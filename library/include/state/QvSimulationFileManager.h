@@ -50,6 +50,7 @@ public:
 
     virtual ~QvSimulationFileManager() = default;
 
+    /// Unloads all loaded objects.
     virtual void clean() = 0;
     /// Null when the file cannot be loaded.
     virtual QvObject* loadObject(

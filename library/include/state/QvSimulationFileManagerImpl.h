@@ -160,6 +160,9 @@ private:
         std::function<void(Listener&)> call;
     };
 
+    // A function with the name of a public one and an underscore, such as _loadObject(), does the same on this process
+    // only.
+
     // QvSimulationFileManagerImpl.cpp
 
     void afterWalk(std::function<void()> call) const;
@@ -284,6 +287,7 @@ private:
     /// Reports that go out at the end of the frame.
     std::vector<EventData> m_pendingStatuses;
     QvData::DelegateConnection m_dumpObserver;
+    /// Requests may be waiting for reports; m_statusTimer measures how long none has changed.
     bool m_globalStatusesDirty = false;
     Timer::Timer m_statusTimer;
     Timer::Time m_lastLossCheck;
@@ -303,6 +307,7 @@ private:
     std::uint64_t m_activeStatusesVersion = 0;
     /// The last block from the master's frames, and m_stateVersion after it was applied. An equal one is skipped.
     std::string m_receivedStatuses;
+    /// Where the next block is read: a member, so that its memory is used again.
     std::string m_incomingStatuses;
     std::uint64_t m_receivedVersion = 0;
     /// Pools that a key frame or the master has, but not this process. Each is warned of once.

@@ -399,8 +399,8 @@ void QvSimulationFileManagerImpl::checkOpenRequests()
     }
 }
 
-/// Other processes may wait for this status. One that does not know the request hears of it by this, and reports its
-/// own status later.
+/// Other processes may wait for this status. A process that does not know the request learns of it from this report,
+/// and reports its own status later.
 void QvSimulationFileManagerImpl::repeatOwnStatus(QvUuid const& requestId)
 {
     auto const entry = m_requests.find(requestId);
