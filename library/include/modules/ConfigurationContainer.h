@@ -42,6 +42,7 @@ public:
     void onDeactivate();
     /// Records how the extension differs from what it was before, if the user has changed it since the last time.
     void onUpdate();
+    /// Only changes these fields as onDeactivate() would: the reference is as active as before.
     void unapply(QvData::Container& inputs, QvData::Container& parameters);
     /// Whether changes of the extension are recorded.
     void enableAutoUpdate(bool enable);

@@ -87,7 +87,9 @@ private:
     /// On the master: the statuses that the slaves have sent.
     std::map<QvSim::QvSmartInterface<Configuration>, Statuses> mStatuses;
     QvSim::QvSmartInterface<QvSim::SystemProcessesMonitor> mProcessesMonitor;
+    /// Configurations have come or gone since the last frame, so the master needs all statuses again.
     bool mConfigurationsChanged = false;
+    /// A slave has to send its statuses in this frame.
     bool mStatusRequested = false;
     /// Configurations that were added since the last editing mode, with their statuses at that time.
     std::map<QvSim::QvSmartInterface<Configuration>, Status> m_newConfigurations;

@@ -18,7 +18,7 @@ class KeyFrameModule;
 /// The master's own record of one list of key frames. A persisted list has a folder with one file for each state and an
 /// index; whatever happens while it is written, the folder holds the old list or the new one.
 ///
-/// The key-frame module owns it and calls it with its lists locked, on any thread.
+/// The key-frame module owns it and calls it with its lists locked, on the simulation thread and on its own.
 class KeyFrameListImplementation
 {
 public:

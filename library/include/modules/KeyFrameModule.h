@@ -73,7 +73,8 @@ public:
     eStoredKeyFrameStatus getStoredKeyFrameStatus() const override;
     bool restoreKeyFrameFromFile(std::string const& path) override;
 
-    /// The files that the content came from.
+    /// The files that the content came from. On the module's own thread this function and getGlobalPath() answer what
+    /// the simulation thread saw when it gave the command.
     std::set<QvPlatform::File> getContentFiles() const;
     /// The folder that holds them all; null when there is none.
     std::shared_ptr<QvPlatform::Directory> getContentRootDirectory() const;

@@ -95,6 +95,7 @@ void ConfigurationsState::resume(Configuration& configuration)
     }
 }
 
+/// Reads from the fields of the configuration whether it asks to be switched, and what it does to its extensions.
 void ConfigurationsState::enter(Configuration& configuration, Qv::AllSteps& steps)
 {
     clearRequests(&configuration);
