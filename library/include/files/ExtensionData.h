@@ -166,6 +166,7 @@ private:
     QvFactoryKey m_key;
     /// The private data of the implementation.
     std::string m_internalData;
+    /// The version of the implementation that the stored data are from; -1 when the file does not say.
     std::int32_t m_loadedVersion = -1;
     Versions m_interfaceVersions;
     std::vector<std::unique_ptr<ExtensionData>> m_children;

@@ -19,6 +19,7 @@ public:
 
     /// Never null: a group of an unknown name is made, empty.
     static QvResourceGroup* getResourceGroup(std::string const& name);
+    /// The same without loading any files.
     static QvResourceGroup* _get(std::string const& name);
 
     static bool load(std::string const& filename);

@@ -45,7 +45,7 @@ constexpr int kLoadObjects = 1000;
 QvUuid const kSlaveModule(TypeUuids::kSlave);
 QvUuid const kSequenceModule("550EC70B-2724-48DE-B394-FCB997004F68");
 
-/// Setups once listed modules that the application makes itself by now.
+/// False for modules that the application makes itself by now, although setups of this format list them.
 bool isNotInternalModuleKey(QvUuid const& uuid)
 {
     return uuid != kSlaveModule && uuid != kSequenceModule &&

@@ -86,7 +86,7 @@ bool ApplicationConfigSerializer::_loadObject(std::istream& stream, std::string 
         return true;
     }
     if (!m_lastErrorMessage.empty()) {
-        return false; // it is in the log
+        return false; // The serializer has logged this message.
     }
     std::string const problems = isLoaded ? serializer.getObject()->getAllErrors(false) : "";
     return fail(problems.empty() ? "ApplicationConfigSerializer: '" + fileName + "' holds no setup.\n" : problems);
