@@ -65,7 +65,7 @@ public:
 
     QvPersistence::LoadedObjects& getLoadedObjects() { return m_loadedObjects; }
 
-    // What the library asks of an archive; values reach it by operator>> and operator&.
+    // What Boost requires of an archive. Callers use operator>> and operator&.
 
     template <class T>
     void load_override(T& value)

@@ -168,15 +168,16 @@ void Vector<T>::serialize(Archive& archive, unsigned int)
 template <class Archive, class T>
 void serializeCurrentValue(Archive& archive, char const* name, T& value)
 {
-    constexpr bool isNumbersOnRequest =
+    constexpr bool isArrayInPlainJson =
         std::is_same_v<T, QvMath::Matrix44T<double>> || std::is_same_v<T, QvMath::QuaternionT<double>>;
-    if constexpr (isJson<Archive> && isNumbersOnRequest) {
+    if constexpr (isJson<Archive> && isArrayInPlainJson) {
         if (!archive.isBoostPointerTrackingEnabled()) {
+            // serializeUntracked() would write an object with a member for each number.
             archive& make_nvp(name, value);
             return;
         }
     }
-    if constexpr (isNumbersOnRequest || std::is_same_v<T, Qv::QvTransform> ||
+    if constexpr (isArrayInPlainJson || std::is_same_v<T, Qv::QvTransform> ||
                   std::is_same_v<T, QvMath::Vector3T<double>>) {
         serializeUntracked(archive, name, value);
     } else {
