@@ -24,7 +24,7 @@ public:
     /// The stored id of a name of this process; the invalid id for any other name.
     Qv::QvID getLocal(std::string const& name) const;
 
-    /// "Unknown ID" for an id that nobody has named here.
+    /// "Unknown ID" for an id whose name this process does not know.
     std::string const& getName(std::int32_t id) const;
 
     std::string const& getName(EventId id) const { return getName(id.getValue()); }

@@ -95,6 +95,7 @@ private:
     /// expected know at least that many.
     std::map<QvProcessID, std::uint64_t> m_knownCounts;
     bool m_newApplicationAnnounced = false;
+    /// Seconds until the event channel is made anew, while no other process has been heard from.
     double m_eventChannelCountdown;
     std::atomic<bool> m_allApplicationsReady = false;
     std::optional<QvProcessID> m_dataStoreNode;

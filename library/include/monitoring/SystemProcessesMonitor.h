@@ -36,7 +36,7 @@ public:
     /// Seconds.
     static constexpr double kLongestAbsence = 60;
 
-    /// True when nobody needs to wait for the process any more: it has been missing for so many seconds, or has been
+    /// True when no process needs to wait for this one any more: it has been missing for so many seconds, or has been
     /// started again meanwhile. For a process that was never reported the time starts with the first call.
     bool hasLost(Monitoring::QvProcessID const& process, double longestAbsence = kLongestAbsence) const;
 

@@ -111,7 +111,7 @@ void writeLine(std::string const& message, std::time_t time)
 {
     char text[32];
     std::string line(ctime_r(&time, text));
-    line.pop_back(); // its newline
+    line.pop_back(); // The newline that ctime_r() adds.
     line += " - " + message;
     Qv::printToLogFile(line);
     if (QvErrorHandler::sLogToConsole) {

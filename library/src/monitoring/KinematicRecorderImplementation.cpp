@@ -103,7 +103,7 @@ KinematicRecorder::Status const& KinematicRecorderImplementation::getStatus() co
 void KinematicRecorderImplementation::_onStatusUpdated(EventData const& data)
 {
     Status status = m_status;
-    data >> status; // throws when it is cut short
+    data >> status; // Throws when the data ends too early: then the former status stays.
     m_status = status;
 }
 

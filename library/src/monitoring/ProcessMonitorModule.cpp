@@ -209,7 +209,7 @@ void ProcessMonitorModule::announceNewApplication(QvProcessInfo const& peer)
     }
     auto const ownID = static_cast<std::uint32_t>(QvProcessID::currentProcessID().getProcessID());
     Qv::LogDebug("SimulatorMonitor: Process %u sending New Application event\n", ownID);
-    // The first notice may have reached nobody, and the others have to know this process before it answers them.
+    // The first notice may have reached no process, and the others have to know this process before it answers them.
     EventManagerInternal::sendEventRemotelyImmediately(kSpontaneousAliveNoticeEvent,
         QvProcessInfo::currentProcess(getApplication(), 0, 0, m_knownCounts.size()).toEventData());
     EventData data;

@@ -389,7 +389,7 @@ void QvProfilerImpl::_endSection(QvProfilingSection const* section, std::uint64_
     }
     double const time = Qv::QvTimer::now();
     ProfilingData* const data = getThreadData(measurement);
-    // Sections inside it that nobody ended, because of an exception, end with it.
+    // Sections inside this one that are still open, because of an exception, end with it.
     while (data && data->isOpen(section, use)) {
         data->end(time);
     }
