@@ -132,7 +132,7 @@ Replacement replace(File const& file, std::function<bool(std::ostream&)> const& 
     stream.open(temporary, std::ios::binary | std::ios::trunc);
     bool const isCreated = stream.is_open();
     if (isCreated) {
-        // Before anything is written: nobody may read the new file who may not read the old one.
+        // Before anything is written: users who may not read the old file must not read the new one.
         copyRights(target, temporary);
     }
     bool const isWritten = isCreated && write(stream);

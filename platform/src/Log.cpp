@@ -62,7 +62,7 @@ void LogErrorNoThrow(char const* format, ...) noexcept
     va_start(arguments, format);
     try {
         sHandler.load(std::memory_order_acquire)(eLogError, format, arguments);
-    } catch (...) { // The message is out; that is all this call is for.
+    } catch (...) { // The handler has written the message, and throws only to end the caller.
     }
     va_end(arguments);
 }

@@ -26,7 +26,7 @@ public:
         std::fflush(nullptr);
         m_id = fork();
         if (m_id == 0) {
-            prctl(PR_SET_PDEATHSIG, SIGKILL); // or it may wait for a killed test for ever
+            prctl(PR_SET_PDEATHSIG, SIGKILL); // Otherwise it may wait for a killed test for ever.
             run();
             std::exit(testing::Test::HasFailure() ? EXIT_FAILURE : EXIT_SUCCESS);
         }

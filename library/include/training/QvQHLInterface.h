@@ -94,6 +94,8 @@ public:
     void _refreshConnections();
     /// Makes exposed fields anew whose kind or type no longer suits their inner fields.
     void _validateFields();
+    // Make the exposed field anew as a copy of the first inner field, under the same name, and join it to all of them.
+    // The first function also takes over whether that one is an input, an output or a parameter. Null on failure.
     QvData::FieldBase* _remapFieldsFromFieldType(
         QvData::FieldBase* exposed, std::vector<QvData::FieldBase*> const& inners);
     QvData::FieldBase* _remapFieldsFromDataType(

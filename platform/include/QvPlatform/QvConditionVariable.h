@@ -1,7 +1,7 @@
 #pragma once
 
 /// A signal between threads. It is remembered: each signal lets one wait pass, whether that wait began before or after
-/// it. Signals that nobody waited for count as one.
+/// it. Several signals before a wait count as one.
 namespace Qv {
 
 struct QvMutexData;
