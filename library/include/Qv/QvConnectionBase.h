@@ -53,6 +53,7 @@ public:
     /// Moves what `changed`, a field of the source, holds; null moves the whole value. A change that comes back to this
     /// connection during its own transfer is ignored.
     virtual void transferValue(QvData::FieldBase const* changed);
+    /// With `transfer` the sink also takes the present value of the source.
     virtual void enable(bool transfer);
     /// With `withdraw` the connection also leaves the sorter, and so its fields, until it is enabled.
     virtual void disable(bool withdraw);
@@ -82,6 +83,7 @@ protected:
     bool m_feedback = false;
     QvConnectionFunctor* m_functor = nullptr;
     bool m_inSorter = false;
+    /// An output drives a parameter: values move in editing mode only.
     bool m_outputToParameter = false;
 
 private:

@@ -35,6 +35,7 @@ public:
     static bool getAlternateClassName(std::string const& searched, std::string const& found);
 };
 
+/// For the objects of kinds that have registered no interface: they have neither parent nor children.
 class QvNameBaseBaseUnknownInterface : public QvNamePathBaseInterface
 {
 };

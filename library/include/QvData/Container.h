@@ -93,7 +93,9 @@ public:
     /// Merges the children into the target: values of those that it has, copies of the others.
     void copyFieldsTo(Container* target) const;
 
+    /// Whether the observers of the field are called also while its extension is inactive.
     static void _setAlwaysCallObservers(FieldBase& field, bool on);
+    /// Gives the field another internal identifier when it has none, or when another child has the same.
     void _validateInternalIdentifier(FieldBase* field);
     bool _addField(FieldBase* field);
     iterator _addField(FieldBase* field, iterator position);

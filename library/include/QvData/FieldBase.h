@@ -143,6 +143,7 @@ public:
 
     bool _isSelfOrBelow(FieldBase const& field) const;
 
+    /// A number that no other child of the same container has. It stays when the field is renamed, and copies keep it.
     unsigned int _getInternalIdentifier() const { return m_internalIdentifier; }
 
     /// The same in all copies of one field, whatever has become of their names and values. 0 in a field that was never

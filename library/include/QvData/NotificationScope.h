@@ -6,8 +6,9 @@ namespace QvData {
 
 /// Tells code that calls observers whether one of them has destroyed an object that the code goes on to use: ask
 /// goesOn() before you touch the object again. A scope lives on the stack of that code.
-/// Works only for fields, delegates and connections, whose destructors report to the scopes of
-/// their own thread. Any other object seems to live for ever.
+///
+/// Works only for fields, delegates and connections, whose destructors report to the scopes of their own thread. Any
+/// other object seems to live for ever.
 class NotificationScope
 {
 public:

@@ -45,6 +45,7 @@ public:
 
     bool isIncrementalDataTransferEnabled() const { return m_incrementalDataTransfer; }
 
+    /// Without it no changes are recorded, and the consumer always takes the whole vector.
     void enableIncrementalDataTransfer(bool enable);
 
     /// Sorted by start; no two overlap or touch.
