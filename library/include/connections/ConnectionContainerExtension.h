@@ -46,6 +46,7 @@ public:
     /// True for the object that holds this extension, and for all extensions below that object.
     bool canConnectExtension(QvSim::QvExtension const* extension) const;
 
+    /// Compares each live connection with its record, and makes a new one where they differ.
     void _refreshConnections();
 
     QvData::FieldArray<ConnectionContainerData>& getConnections() { return m_connections; }

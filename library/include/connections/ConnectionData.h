@@ -94,6 +94,7 @@ public:
     bool _edit(std::function<void()> const& change);
     /// Compares the live connection with the record, and makes a new one if they differ.
     void _onUpdateConnection();
+    /// Ends the live connection. The record stays.
     void _destroy();
 
     /// Adds the record to an index by extensions. The record keeps its entries up to date, also while its observers are
@@ -106,6 +107,7 @@ public:
     void serialize(Archive& archive, unsigned int version);
 
 protected:
+    /// Ends the error that the extension shows for this record. For destructors.
     void _endError() noexcept;
 
     QvData::Field<bool> m_enabled;
@@ -144,6 +146,7 @@ private:
     void _setError();
     void _removeError();
     void _onErrorChanged(int id);
+    /// The extension shows the successor in place of the present error, or nothing if the successor is empty.
     void _removeErrorFromOwner(std::string const& successor = {});
     void _onUpdateConnectionData(QvData::FieldBase const& changed);
     void _onUpdateConnectionProperty();
@@ -173,6 +176,7 @@ private:
     std::string m_shownError;
     /// The errors of an extension are copied with it, before its records: then they are not in m_shownError.
     bool m_mayHaveOldErrors;
+    /// The ends fit, but there is no live connection because the record is switched off.
     bool m_disabledButValid = false;
     bool m_awaitsRestoring = false;
     /// The update in progress, or null.

@@ -91,6 +91,7 @@ public:
 
     bool _addConnection(QvData::FieldBase* source, QvData::FieldBase* sink);
     void _removeConnections(QvData::FieldBase* field);
+    /// Compares each live connection with its record, and makes a new one where they differ.
     void _refreshConnections();
     /// Makes exposed fields anew whose kind or type no longer suits their inner fields.
     void _validateFields();

@@ -840,7 +840,6 @@ void ConnectionData::_removeError()
     steps.finish();
 }
 
-/// To be called by destructors.
 void ConnectionData::_endError() noexcept
 {
     // Out of the index first, because observers of the error may search for the remaining records.
