@@ -107,7 +107,7 @@ private:
 
     void _init(unsigned int boostFlags);
     void loadSignature();
-    void loadLibraryHeader();
+    void loadBoostHeader();
     void loadTypeSizes();
 
     std::uint32_t m_archiveVersion = 0;

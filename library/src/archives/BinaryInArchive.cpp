@@ -1,7 +1,7 @@
 #include "archives/BinaryInArchive.h"
 
+#include "BoostHeader.h"
 #include "CompactTransform.h"
-#include "LibraryHeader.h"
 #include "LoadObjects.h"
 #include "NumbersIn.h"
 #include "QvPlatform/Log.h"
@@ -112,7 +112,7 @@ void BinaryInArchive::_init(unsigned int boostFlags)
     unsigned long archiveVersion;
     load(archiveVersion);
     m_archiveVersion = static_cast<std::uint32_t>(archiveVersion);
-    loadLibraryHeader();
+    loadBoostHeader();
     loadTypeSizes();
 }
 
@@ -130,11 +130,11 @@ void BinaryInArchive::loadSignature()
     }
 }
 
-void BinaryInArchive::loadLibraryHeader()
+void BinaryInArchive::loadBoostHeader()
 {
     std::string signature;
     load(signature);
-    if (signature != kLibrarySignature) {
+    if (signature != kBoostSignature) {
         refuse(archive_exception::invalid_signature);
     }
     std::uint8_t version;
@@ -145,7 +145,7 @@ void BinaryInArchive::loadLibraryHeader()
         load(highByte);
     }
     set_library_version(boost::serialization::library_version_type(version));
-    if (version > kLibraryVersion) {
+    if (version > kBoostVersion) {
         refuse(archive_exception::unsupported_version);
     }
 }

@@ -1,7 +1,7 @@
 #include "archives/BinaryOutArchive.h"
 
+#include "BoostHeader.h"
 #include "CompactTransform.h"
-#include "LibraryHeader.h"
 #include "NestedObject.h"
 #include "NumbersIn.h"
 #include "SaveObjects.h"
@@ -51,8 +51,8 @@ void BinaryOutArchive::_init(unsigned int boostFlags)
     char const* const signature = getBinaryArchiveSignature();
     save_binary(signature, std::strlen(signature) + 1);
     save(getBinaryArchiveVersion());
-    save(std::string(kLibrarySignature));
-    save(static_cast<std::uint16_t>(kLibraryVersion));
+    save(std::string(kBoostSignature));
+    save(static_cast<std::uint16_t>(kBoostVersion));
     for (std::size_t const size : {sizeof(int), sizeof(long), sizeof(float), sizeof(double)}) {
         save(static_cast<std::uint8_t>(size));
     }

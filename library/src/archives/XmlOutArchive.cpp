@@ -1,6 +1,6 @@
 #include "archives/XmlOutArchive.h"
 
-#include "LibraryHeader.h"
+#include "BoostHeader.h"
 #include "NestedObject.h"
 
 #include <boost/archive/impl/archive_serializer_map.ipp>
@@ -46,8 +46,8 @@ XmlOutArchive::XmlOutArchive(std::ostream& stream, unsigned int flags, unsigned 
         put("<?xml version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\" ?>\n");
         put("<!DOCTYPE boost_serialization>\n");
         put("<boost_serialization");
-        write_attribute("signature", kLibrarySignature);
-        write_attribute("version", kLibraryVersion);
+        write_attribute("signature", kBoostSignature);
+        write_attribute("version", kBoostVersion);
         put(">\n");
     }
 }

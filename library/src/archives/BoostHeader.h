@@ -4,7 +4,7 @@
 /// files stay readable for systems with an older Boost.
 namespace QvPersistence {
 
-constexpr char const* kLibrarySignature = "serialization::archive";
-constexpr int kLibraryVersion = 14;
+constexpr char const* kBoostSignature = "serialization::archive";
+constexpr int kBoostVersion = 14;
 
 } // namespace QvPersistence
