@@ -37,7 +37,7 @@ public:
     [[nodiscard]] Waiter wait(std::function<void()> search);
     /// For callers whose field is being destroyed: a search now would still find that field. Calls the function once,
     /// after the field has left the tree.
-    [[nodiscard]] Waiter waitForEnd(std::function<void()> search);
+    [[nodiscard]] Waiter waitForNextChange(std::function<void()> search);
 
     /// Called when a field was added or renamed. The waiting functions are called with the next change of the tree's
     /// structure that is reported to observers.

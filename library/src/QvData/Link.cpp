@@ -84,7 +84,7 @@ void Link::searchAtNextChange()
 {
     if (auto const extension = liveExtension()) {
         auto& fields = *extension->getFieldsContainer();
-        m_waiter = fields.getMissingFields().waitForEnd([this, &fields] { _onUpdateExtension(fields); });
+        m_waiter = fields.getMissingFields().waitForNextChange([this, &fields] { _onUpdateExtension(fields); });
     }
 }
 

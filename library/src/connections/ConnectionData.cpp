@@ -432,7 +432,8 @@ void ConnectionData::waitForField(End& end)
 void ConnectionData::onFieldDied(End& end)
 {
     if (QvExtension* const extension = end.extension.getValue()) {
-        end.waiter = extension->getFieldsContainer()->getMissingFields().waitForEnd([this, &end] { searchAgain(end); });
+        end.waiter =
+            extension->getFieldsContainer()->getMissingFields().waitForNextChange([this, &end] { searchAgain(end); });
     }
 }
 

@@ -23,7 +23,7 @@ MissingFields::Waiter MissingFields::wait(std::function<void()> search)
     return add(std::move(search), m_waiting);
 }
 
-MissingFields::Waiter MissingFields::waitForEnd(std::function<void()> search)
+MissingFields::Waiter MissingFields::waitForNextChange(std::function<void()> search)
 {
     return add(std::move(search), m_due);
 }
