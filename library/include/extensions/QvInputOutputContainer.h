@@ -175,8 +175,8 @@ private:
     int m_tellingDepth = 0;
 
 public:
-    /// The number of KnownExtension handles. The extension stays in its application until it is 0.
-    int mKnownCount = 0;
+    /// The number of HeldInApplication handles. The extension stays in its application until it is 0.
+    int mHoldCount = 0;
     /// The number of output fields with at least one observer. Changed by the two operations above only.
     std::int32_t mOutputIsObserved = 0;
     /// The number of output fields with at least one outgoing connection, kept by the fields themselves.

@@ -7,7 +7,7 @@
 #include "QvPlatform/Mutex.h"
 #include "objects/Audience.h"
 #include "objects/ExtensionList.h"
-#include "objects/KnownExtension.h"
+#include "objects/HeldInApplication.h"
 #include "objects/NumberedList.h"
 #include "objects/QvObject.h"
 
@@ -123,7 +123,7 @@ private:
     /// extension is added to the end of the one in which it is removed.
     struct Known
     {
-        KnownExtension extension;
+        HeldInApplication extension;
         /// The entry of the object in which the extension was added, or m_top.
         Known* above;
         /// The numbers in m_allExtensions and in m_contentExtensions; 0 when the extension is not in that list.
@@ -186,7 +186,7 @@ private:
     mutable ExtensionList<Qv::QvSmartPtr<QvExtension>> m_topLevelExtensions;
     mutable std::unordered_map<QvExtension const*, Known> m_known;
     /// Has the top-level extensions for children.
-    mutable Known m_top{.extension = KnownExtension(nullptr), .above = nullptr, .isOffered = true};
+    mutable Known m_top{.extension = HeldInApplication(nullptr), .above = nullptr, .isOffered = true};
     mutable NumberedList<QvExtension*> m_allExtensions;
     mutable QvPlatform::Mutex m_lock;
     mutable NumberedList<QvExtension*> m_contentExtensions;

@@ -53,7 +53,7 @@ bool isContent(QvExtension const* extension)
 template <class Call>
 void forEachHeld(std::vector<QvExtension*> const& extensions, Call const& call)
 {
-    for (std::deque<KnownExtension> held(extensions.begin(), extensions.end()); !held.empty(); held.pop_front()) {
+    for (std::deque<HeldInApplication> held(extensions.begin(), extensions.end()); !held.empty(); held.pop_front()) {
         call(held.front().get());
     }
 }
@@ -409,7 +409,7 @@ void QvContentDispatcher::_notifyUnignore(Known& known) const
 QvContentDispatcher::Known& QvContentDispatcher::enterLists(QvExtension* extension, Known& above) const
 {
     std::unique_lock lock(m_lock);
-    Known& known = m_known.emplace(extension, Known{KnownExtension(extension), &above}).first->second;
+    Known& known = m_known.emplace(extension, Known{HeldInApplication(extension), &above}).first->second;
     lock.unlock();
     ++above.childCount;
     known.childrenAreContent = &above == &m_top ? isContent(extension) : above.childrenAreContent;

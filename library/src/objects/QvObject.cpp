@@ -13,9 +13,9 @@
 #include "extensions/QvSmartInterface.h"
 #include "objects/DerivedIDs.h"
 #include "objects/ExtensionTree.h"
+#include "objects/HeldInApplication.h"
 #include "objects/IAcceptSimulatorModule.h"
 #include "objects/IObject.h"
-#include "objects/KnownExtension.h"
 #include "objects/QvContentDispatcher.h"
 #include "objects/QvContentRegistry.h"
 #include "training/QvQHLInterface.h"
@@ -267,9 +267,9 @@ void QvObject::_addExtension(QvExtension* extension)
     ApplicationContext const context = getApplicationContext();
     auto const enter = [&](QvExtension* entering) {
         Qv::QvInputOutputContainer& fields = *entering->getFieldsContainer();
-        // An extension with KnownExtension handles keeps its former application until the last handle ends; so does all
-        // that is below it.
-        bool const enters = context.isInApplication() || fields.mKnownCount == 0;
+        // An extension with HeldInApplication handles keeps its former application until the last handle ends; so does
+        // all that is below it.
+        bool const enters = context.isInApplication() || fields.mHoldCount == 0;
         if (enters) {
             fields._setApplicationContext(context);
         }
@@ -361,7 +361,7 @@ void QvObject::finish(Round& round)
 void QvObject::_addExtensionToList(QvExtension* extension)
 {
     // The implementation or a listener may remove the extension, which may have no other owner, or release this object.
-    KnownExtension const known(extension);
+    HeldInApplication const held(extension);
     auto const self = Qv::holdIfOwned(this);
     if (!nameNewChild(extension)) {
         return;
@@ -422,7 +422,7 @@ void QvObject::remove(QvSmartInterface<IExtension> const& extension)
 
 void QvObject::_removeExtension(QvExtension* extension)
 {
-    KnownExtension const known(extension);
+    HeldInApplication const held(extension);
     auto const self = Qv::holdIfOwned(this);
     auto const place = m_places.find(extension);
     // A hook that is called for a removal may remove the same child again.

@@ -1,4 +1,4 @@
-#include "objects/KnownExtension.h"
+#include "objects/HeldInApplication.h"
 
 #include "application/ApplicationContext.h"
 #include "extensions/QvInputOutputContainer.h"
@@ -13,17 +13,17 @@ bool isInApplication(QvExtension const* extension)
     return extension && extension->getFieldsContainer()->getApplicationContext().isInApplication();
 }
 
-/// Takes the extension out of its application, after all that is below it. An extension with a KnownExtension of its
+/// Takes the extension out of its application, after all that is below it. An extension with a HeldInApplication of its
 /// own stays there, with all that is below it.
 void leaveApplication(QvExtension* extension)
 {
     auto const leave = [](QvExtension* leaving) {
         Qv::QvInputOutputContainer& fields = *leaving->getFieldsContainer();
-        bool const isUnknown = fields.mKnownCount == 0;
-        if (isUnknown) {
+        bool const leaves = fields.mHoldCount == 0;
+        if (leaves) {
             fields._setApplicationContext(ApplicationContext());
         }
-        return isUnknown;
+        return leaves;
     };
     visitChildren(extension, leave, false);
     leave(extension);
@@ -31,17 +31,17 @@ void leaveApplication(QvExtension* extension)
 
 } // namespace
 
-KnownExtension::KnownExtension(QvExtension* extension)
+HeldInApplication::HeldInApplication(QvExtension* extension)
     : m_extension(extension)
 {
     if (m_extension) {
-        ++extension->getFieldsContainer()->mKnownCount;
+        ++extension->getFieldsContainer()->mHoldCount;
     }
 }
 
-KnownExtension::~KnownExtension()
+HeldInApplication::~HeldInApplication()
 {
-    if (m_extension && --m_extension->getFieldsContainer()->mKnownCount == 0 && isInApplication(m_extension.get()) &&
+    if (m_extension && --m_extension->getFieldsContainer()->mHoldCount == 0 && isInApplication(m_extension.get()) &&
         !isInApplication(m_extension->getOwner())) {
         leaveApplication(m_extension.get());
     }
