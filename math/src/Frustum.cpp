@@ -7,8 +7,8 @@ namespace QvMath {
 void Frustum::setToWorldSpaceFrustum(Matrix44T<float> const& view, Matrix44T<float> const& projection)
 {
     // A perspective has depths from 0 to 1, an orthographic projection from -1 to 1.
-    float const lowestDepth = projection(3, 2) == -1.0f ? 0.0f : 1.0f;
-    mPlanes = {{{1, 0, 0, 1}, {-1, 0, 0, 1}, {0, 1, 0, 1}, {0, -1, 0, 1}, {0, 0, -1, 1}, {0, 0, 1, lowestDepth}}};
+    float const depthBelowZero = projection(3, 2) == -1.0f ? 0.0f : 1.0f;
+    mPlanes = {{{1, 0, 0, 1}, {-1, 0, 0, 1}, {0, 1, 0, 1}, {0, -1, 0, 1}, {0, 0, -1, 1}, {0, 0, 1, depthBelowZero}}};
 
     Matrix44T<float> toWorld = Matrix44T<float>::multiply(projection, view);
     toWorld.transpose();

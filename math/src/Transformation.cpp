@@ -28,7 +28,7 @@ void completeAxes(Matrix44T<T>& matrix, Vector3T<T> const& lengths)
         matrix.column(missing) = {direction, 0};
         return;
     }
-    // Only one direction is left, or none: the shortest turn there.
+    // One axis has a length, or none: take the rotation that brings the unit axis there by the shortest turn.
     int const left = lengths.maxComponentIndex();
     Vector3T<T> axis;
     axis[left] = 1;
@@ -62,8 +62,8 @@ void scaleAxes(Matrix44T<T>& matrix, Vector3T<T> const& scale)
     }
 }
 
-/// With any one scale for all axes. After a quarter turn about y the turns about x and z are about one axis: what the
-/// rounding gives to x must be missing in z. So z is read after the turn about x is taken back.
+/// All axes need to have the same length. After a quarter turn about y the turns about x and z are about one axis: what
+/// the rounding gives to x must be missing in z. So z is read after the turn about x is taken back.
 template <class T>
 Vector3T<T> anglesOf(Matrix44T<T> const& m)
 {
@@ -76,7 +76,7 @@ Vector3T<T> anglesOf(Matrix44T<T> const& m)
     return {x, y, z};
 }
 
-/// With any one scale for all axes.
+/// All axes need to have the same length.
 template <class T>
 QuaternionT<T> quaternionOf(Matrix44T<T> const& m)
 {

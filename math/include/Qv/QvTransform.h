@@ -73,7 +73,7 @@ public:
     /// The rotation that turns one direction of length 1 into another.
     QvTransform& makeFromRotatedVector(QvMath::Vector3T<double> const& from, QvMath::Vector3T<double> const& to);
 
-    /// Turns on with an angular velocity for a time.
+    /// Adds the turn that an angular velocity, seen in the fixed frame, makes in a time.
     QvTransform& rotateSelf(QvMath::Vector3T<double> const& omega, double dt);
 
     /// Makes the axes perpendicular and of length 1 again; the given one keeps its direction.
@@ -135,7 +135,7 @@ public:
 
     void toQuaternion(QvMath::QuaternionT<double>& rotation) const;
 
-    /// Column c of the rotation is a[c] * b.
+    /// Column c of the rotation is a[c] * b: the transpose of Transformation::createRotationFromOuterProductT(a, b).
     static QvTransform outerProduct3x3(QvMath::Vector3T<double> const& a, QvMath::Vector3T<double> const& b);
 
     /// From a (t = 0) to b (t = 1) on the shorter arc; keeps the translation.

@@ -17,7 +17,7 @@ public:
     /// For the matrices of Transformation::createFrustumT, createPerspectiveT and createOrthographicT.
     void setToWorldSpaceFrustum(Matrix44T<float> const& view, Matrix44T<float> const& projection);
 
-    /// Left, right, bottom, top, the side of depth 1 (near) and the side of depth 0 (far).
+    /// Left, right, bottom, top, near and far.
     Planes const& getPlanes() const { return mPlanes; }
 
 private:

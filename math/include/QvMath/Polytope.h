@@ -45,7 +45,7 @@ public:
     /// Undoes pushCurrentMask(); without one before it, does nothing.
     void popCurrentMask();
 
-    /// The planes, bit i for plane i, that the last volume found inside lies across.
+    /// After contains() was true: the planes, bit i for plane i, that the box lies across. After false without meaning.
     std::uint32_t getResultMask() const { return mResultMask; }
 
     /// In spite of the name also true for a box that lies only partly inside. False when the box is wholly outside of

@@ -182,7 +182,7 @@ public:
 
     void toEulerXYZ(Vector3T<T>* angles) const { toEulerXYZ(&angles->x(), &angles->y(), &angles->z()); }
 
-    /// Turns on with an angular velocity for a time.
+    /// Adds the turn that an angular velocity, seen in the fixed frame, makes in a time.
     void finiteRotation(Vector3T<T> const& omega, T dt);
 
     /// From this rotation (t = 0) to another (t = 1) on the shorter arc.

@@ -110,7 +110,7 @@ void setScaleT(Matrix44T<T>& matrix, Vector3T<T> const& scale);
 template <class T>
 Matrix44T<T> scaleToT(Matrix44T<T> const& matrix, Vector3T<T> const& scale);
 
-/// The axes have to be normalised, by this function or before.
+/// Without the flag all axes need to have the same length.
 template <class T>
 Vector3T<T> getRotationT(Matrix44T<T> const& matrix, bool normalizeAxes);
 
@@ -120,7 +120,7 @@ void setRotationT(Matrix44T<T>& matrix, Vector3T<T> const& rotation);
 template <class T>
 Matrix44T<T> rotateToT(Matrix44T<T> const& matrix, Vector3T<T> const& rotation);
 
-/// Without the flag the matrix may have one scale for all axes.
+/// Without the flag all axes need to have the same length.
 template <class T>
 QuaternionT<T> getRotationAsQuaternionT(Matrix44T<T> const& matrix, bool normalizeScale);
 

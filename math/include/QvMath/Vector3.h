@@ -222,6 +222,7 @@ public:
     /// The normal of the plane through three points; false when they lie almost on a line.
     static bool planeNormal(Vector3T const& a, Vector3T const& b, Vector3T const& c, Vector3T& normal);
 
+    /// Does nothing.
     void print(char const*) const {}
 
 private:
