@@ -16,8 +16,8 @@ Body::Body(QvSim::QvObject* proxy)
     , m_period("Period", 1.0, proxy->getParameterContainer())
     , m_place("Place", Matrix::kIdentity, proxy->getOutputContainer())
 {
-    // Each instance of a body may have an orbit of its own. All else that somebody sets there is as the definition says
-    // when the instance is loaded the next time.
+    // Each instance of a body may have an orbit of its own. When it is loaded the next time, all its other fields have
+    // the values of the definition again.
     QvSim::QvObject::setInstanceData(m_distance);
     QvSim::QvObject::setInstanceData(m_period);
     // The connection is deleted with its fields.

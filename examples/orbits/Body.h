@@ -17,7 +17,7 @@ public:
 
     bool isCompatible(QvSim::QvExtension* extension) const override;
 
-    /// Takes its place for a moment of the simulation, in seconds.
+    /// Moves the body to where it is at a time of the simulation, in seconds.
     void moveTo(double time);
 
 private:

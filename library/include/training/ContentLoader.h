@@ -31,9 +31,9 @@ public:
     explicit ContentLoader(QvSim::QvExtension* proxy);
     ~ContentLoader() override;
 
-    /// Once all processes are ready; until then it tries again every frame.
+    /// Loads the files once all processes are ready; until then it tries again every frame.
     void loadContent();
-    /// Takes out what loadContent() brought and is still there.
+    /// Unloads those objects of loadContent() that are still there.
     void unloadContent();
 
 private:

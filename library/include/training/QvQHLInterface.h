@@ -96,7 +96,8 @@ public:
     /// Makes exposed fields anew whose kind or type no longer suits their inner fields.
     void _validateFields();
     // Make the exposed field anew as a copy of the first inner field, under the same name, and join it to all of them.
-    // The first function also takes over whether that one is an input, an output or a parameter. Null on failure.
+    // The first function also takes over whether that one is an input, an output or a parameter. Null on failure; a
+    // field that cannot be removed is returned as it is.
     QvData::FieldBase* _remapFieldsFromFieldType(
         QvData::FieldBase* exposed, std::vector<QvData::FieldBase*> const& inners);
     QvData::FieldBase* _remapFieldsFromDataType(

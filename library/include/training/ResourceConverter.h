@@ -19,7 +19,7 @@ namespace QvContent {
 std::vector<QvSim::QvSmartInterface<Equipment>> createEquipmentsFromResources(
     std::string const& resourcePath, std::string const& root);
 
-/// A name may not go over several lines.
+/// The text as the name of an extension, which has one line: line breaks become blanks.
 std::string _extensionName(std::string const& text);
 
 std::vector<QvSim::QvSmartInterface<Equipment>> _createAllEquipmentsFromResources(

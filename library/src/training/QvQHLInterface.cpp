@@ -105,6 +105,7 @@ void QvQHLInterface::onActive()
 
 void QvQHLInterface::onInactive()
 {
+    // The extension counts as active until this call is over: a refresh now would leave the connections on.
     QvWeakInterface<QvQHLInterface> const self(getProxy());
     getApplicationContext().executeLater([self] {
         if (self) {
@@ -302,7 +303,7 @@ void QvQHLInterface::_removeConnections(FieldBase* field)
     }
 }
 
-/// Where the records of the exposed field stand. Those of others may lie in between.
+/// The places of the exposed field's records. Records of other fields may lie in between.
 std::vector<std::size_t> QvQHLInterface::findRecords(FieldBase const& exposed) const
 {
     std::vector<std::size_t> places;
@@ -368,7 +369,7 @@ std::size_t QvQHLInterface::unmapAdditionalField(Qv::QvID const& id, FieldBase* 
 
 // Inner fields by reference
 
-/// Which of the records names the inner field.
+/// Which of the records at these places names the inner field: its index in `places`, or kLastIndex.
 std::size_t QvQHLInterface::findMapping(std::vector<std::size_t> const& places, FieldReference const& inner)
 {
     bool const isInnerSource = typeOfPath(inner.second) == QvData::Types::kOutput;
@@ -419,7 +420,7 @@ std::size_t QvQHLInterface::unmapAdditionalField(Qv::QvID const& id, FieldRefere
 
 // Validation
 
-/// An exposed field with all that it exposes. Observers may end any of them meanwhile.
+/// An exposed field and its inner fields. Observers may delete any of these fields while it is validated.
 struct QvQHLInterface::Mapping
 {
     std::vector<FieldBase*> getInners() const
