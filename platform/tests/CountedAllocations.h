@@ -8,7 +8,7 @@
 /// test program may include this: it replaces the program's allocation functions.
 inline thread_local std::size_t sAllocations = 0;
 
-// The compiler inlines one of the pair and wonders about the other.
+// The compiler inlines only one function of a pair, and warns that the other one does not match.
 #pragma GCC diagnostic ignored "-Wmismatched-new-delete"
 
 void* operator new(std::size_t size)

@@ -8,7 +8,8 @@
 #include <string>
 #include <utility>
 
-/// top / group / speed, where every place notes who is told of which change.
+/// The container top with the container group with the field speed. Observers that note() makes put down their name and
+/// the field that has changed.
 class FieldTree : public ::testing::Test
 {
 protected:

@@ -112,13 +112,13 @@ TEST(BinaryArchiveTest, HeaderIsChecked)
                  archive_exception::invalid_signature},
              {"a longer signature", [](Header& header) { header.signature[25] = 'x'; },
                  archive_exception::invalid_signature},
-             {"another library", [](Header& header) { header.library[9] = 'x'; }, archive_exception::invalid_signature},
-             {"an endless name of the library", [](Header& header) { header.library[6] = 'x'; },
+             {"not Boost's", [](Header& header) { header.boostPart[9] = 'x'; }, archive_exception::invalid_signature},
+             {"an endless signature of Boost", [](Header& header) { header.boostPart[6] = 'x'; },
                  archive_exception::input_stream_error},
-             {"an earlier library, whose version takes a byte",
-                 [](Header& header) { header.library = text("serialization::archive") + '\5'; },
+             {"an earlier Boost, whose version takes a byte",
+                 [](Header& header) { header.boostPart = text("serialization::archive") + '\5'; },
                  archive_exception::no_exception},
-             {"a later library", [](Header& header) { header.library.replace(30, 2, number(15, 2)); },
+             {"a later Boost", [](Header& header) { header.boostPart.replace(30, 2, number(15, 2)); },
                  archive_exception::unsupported_version},
          }) {
         SCOPED_TRACE(what);

@@ -31,9 +31,9 @@ struct Header
 {
     std::string signature = std::string("QuorinTavrelFileArchiveID") + '\0';
     std::string archiveVersion = number(620131212, 8);
-    std::string library = text("serialization::archive") + number(14, 2);
+    std::string boostPart = text("serialization::archive") + number(14, 2);
     std::string sizes = "\4\10\4\10";
     std::string byteOrder = number(1, 4);
 
-    std::string bytes() const { return signature + archiveVersion + library + sizes + byteOrder; }
+    std::string bytes() const { return signature + archiveVersion + boostPart + sizes + byteOrder; }
 };

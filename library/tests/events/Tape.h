@@ -23,7 +23,7 @@ public:
 
     struct Entry
     {
-        /// 0 until the entry is complete.
+        /// The number of bytes and 1; 0 until the entry is complete.
         std::atomic<std::uint32_t> size;
         Kind kind;
         pid_t writer;

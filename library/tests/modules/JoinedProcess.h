@@ -14,7 +14,7 @@
 #include <string>
 #include <vector>
 
-/// An application whose network is the tape. Made in a process of its own.
+/// An application whose network is the tape. Each one has to be made in a process of its own.
 class JoinedProcess
 {
 public:
@@ -28,7 +28,7 @@ public:
         application->add(m_extension.get());
     }
 
-    /// Runs frames until then, one at least.
+    /// Runs frames until the condition holds, one at least.
     template <class Condition>
     void runUntil(Condition const& condition)
     {

@@ -7,8 +7,8 @@
 
 #include <sstream>
 
-/// The state of the extensions, saved to a file and loaded again. Files do not hold the priorities, so this state can
-/// be restored also when other configurations are active.
+/// The state of the extensions, saved to a file and loaded again. Files do not hold the priorities by which
+/// QvSimulationState finds configurations, so this state can be restored also when other configurations are active.
 inline Qv::QvSmartPtr<QvSim::QvSimulationState> captureStoredState(Qv::QvArray<QvSim::QvExtension*> const& extensions)
 {
     Qv::QvSmartPtr<QvSim::QvSimulationState> const state(new QvSim::QvSimulationState);

@@ -15,7 +15,7 @@ class IPump
 {
 public:
     virtual ~IPump() = default;
-    /// What no field tells.
+    /// Data that no field holds.
     virtual int getWear() const = 0;
     virtual void setWear(int wear) = 0;
 };

@@ -69,7 +69,7 @@ public:
     void onExtensionRemoved(QvSim::QvExtension* extension) override
     {
         auto const name = shown.find(extension->getName());
-        if (name != shown.end()) { // It may have got another one.
+        if (name != shown.end()) { // The extension may have got another name.
             shown.erase(name);
         }
         _removeManagedExtension(extension);
