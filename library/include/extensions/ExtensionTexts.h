@@ -39,7 +39,7 @@ public:
     std::string const& at(std::size_t index) const;
     /// One line for each text, with the same words before it.
     std::string toLines(std::string const& before) const;
-    /// The fields do not show the list as it is.
+    /// True while the fields do not show the list as it is.
     bool isOutdated() const;
 
     // The extension's thread

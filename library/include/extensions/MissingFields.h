@@ -43,7 +43,7 @@ public:
     /// structure that is reported to observers.
     void _noteArrival() { m_hasArrivals = true; }
 
-    /// Calls those for whom another search may find more.
+    /// Calls the waiting functions that may find their field by now.
     void search();
 
 private:

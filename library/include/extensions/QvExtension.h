@@ -208,7 +208,7 @@ public:
     void _updateVersionInfo();
     /// Completes the loading: hands stored field values and private data to the fields and the implementation.
     void _loadImplementation(QvData::Container* loaded);
-    /// Keeps the stored fields, also unknown ones, for an extension whose plug-in is missing.
+    /// Keeps the stored fields, also unknown ones, when the plug-in is missing or the loading has failed.
     void _onNoLoadPossible(QvData::Container* loaded);
     void _synchronizeImplementation(IExtension const* other);
 
@@ -241,6 +241,7 @@ public:
 
     // QvExtensionCloning.cpp: copies
 
+    /// A copy with the fields, the private data and, of an object, the children.
     Qv::QvSmartPtr<QvExtension> _cloneImplementation(QvContentID const& id, CloneFilter const& filter) const;
 
     // QvExtensionCapture.cpp: the state, captured and restored

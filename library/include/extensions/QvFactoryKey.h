@@ -40,7 +40,7 @@ struct QvFactoryKey
 /// The uuid that stands for a category and a type when nobody gave one: the same in every process and every run.
 QvUuid deriveKeyUuid(std::string const& category, std::string const& type);
 
-/// The same for keys that were written for simulator modules in their own right.
+/// The other uuid that the type of a simulator module may have. The factory tries both for a key without uuid.
 QvUuid deriveModuleKeyUuid(std::string const& category, std::string const& type);
 
 /// Gives a key without uuid its derived one, provided that it has both a category and a type.

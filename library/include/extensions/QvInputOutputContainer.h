@@ -91,7 +91,7 @@ public:
     void _setOwner(QvSim::QvObject const* owner);
 
     QvSim::MissingFields& getMissingFields();
-    /// Those who look for fields search now. They need not wait for an application to report the new ones.
+    /// Runs the searches of getMissingFields() now. Outside an application no report of new fields would start them.
     void _findMissingFields();
 
     void incrementOutputObserversCount();
@@ -120,7 +120,7 @@ public:
     /// Has the fields below show the lists: at once on the extension's thread, otherwise as soon as that gets to it.
     void _showTexts();
 
-    // The fields, after they were brought up to date with what other threads have reported.
+    // The fields that show the lists. The functions that are not const bring these fields up to date first.
 
     QvSim::ExtensionTexts::Fields& getErrors()
     {

@@ -1,7 +1,7 @@
 #pragma once
 
-/// The uuids of the content types that the library itself knows, as texts: with them it finds the plug-in of a key that
-/// names an old one, makes content, and recognises it.
+/// The uuids of the content types that the library itself knows, as texts. By them it makes such content, recognises
+/// it, and finds its plug-in, also for a key that names an older plug-in.
 namespace QvSim::TypeUuids {
 
 // Application

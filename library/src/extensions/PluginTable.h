@@ -6,8 +6,8 @@
 
 namespace QvSim {
 
-/// The plug-in that provides the key's type; empty when none is known. What the library itself knows of a type goes
-/// before the name in the key, which may be older.
+/// The plug-in that provides the key's type; empty when none is known. For types of the library's own table the name in
+/// the key does not count: it may be that of an older plug-in.
 std::string findPluginName(QvFactoryKey const& key);
 
 } // namespace QvSim
