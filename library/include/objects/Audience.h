@@ -58,7 +58,7 @@ public:
         return isOld;
     }
 
-    /// Calls all members that take part but `stranger`, which may be null. `call` must not throw; it may lead to
+    /// Calls all members that take part, except `stranger`, which may be null. `call` must not throw; it may lead to
     /// another callAll().
     template <class Call>
     void callAll(void const* stranger, Call const& call)

@@ -18,7 +18,7 @@ QvContentID makePartID(QvContentID const& copy, QvContentID const& original, QvC
 /// The same id for the same place in the content tree.
 QvContentID idFromPath(QvExtension const& extension);
 
-/// Gives such ids to the object and everything below it.
+/// Gives the object and everything below it the ids of their paths.
 void setPathIDs(QvObject& object);
 
 /// Gives the extension that id or, when another one has it, a free one. What is below gets the ids of the parts of a

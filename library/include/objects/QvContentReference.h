@@ -29,7 +29,7 @@ public:
     QvContentReference(QvContentReference const& other);
     ~QvContentReference() override;
 
-    /// Assignments never call the callback, which stays, except where the new target is ignored.
+    /// Assignments keep the callback, and call it only when the new target is ignored.
     QvContentReference& operator=(QvContentID const& id);
     /// An extension that is not registered yet is found when it is. Null clears the reference.
     QvContentReference& operator=(QvExtension* extension);
@@ -68,6 +68,7 @@ public:
     void onIgnoreChanged(QvExtension* extension, bool ignored) override;
     void onExtensionReplaced(QvExtension* replaced, QvExtension* replacing) override;
 
+    /// Notes the present path of the target, which getContentPath() still answers when the target has gone.
     void _updateBaseReference() const;
     /// For an owner that is about to end: when this returns, no other thread tells the reference of anything.
     void _disconnectFromRegistry();

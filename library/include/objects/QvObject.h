@@ -182,13 +182,20 @@ public:
 
     void _setDefinitionFileName(Qv::QvString<512> const& fileName) { m_definitionFileName = fileName; }
 
+    /// Takes the counterparts of the definition's children from the pool, and makes those that it does not have.
     void _syncChildren(QvObject const* definition, Pool& pool, CloneMap& clones);
+    /// Copies the fields of the source and, into the counterparts that `clones` has, of all below it. With
+    /// `keepInstanceData` true the marked fields of the target itself keep their values: `instanceFields` receives
+    /// them. `connectedFields` receives the copied fields into which a connection leads.
     static void _syncDataRecursively(QvExtension const* source, QvExtension* target, bool keepInstanceData,
         CloneMap& clones, FieldList& instanceFields, FieldList& connectedFields);
+    /// Has the implementations of the target and of all below it take over the private data of their originals.
     static void _synchronizeImplementations(QvExtension* target, QvExtension const* source, CloneMap& clones);
 
+    /// Copies what this instance keeps in its high-level interfaces and configurations.
     InstanceData _getInternalInstanceData() const;
     void _restoreInternalInstanceData(InstanceData& items);
+    /// Makes the interfaces and configurations again that the definition has lost, and gives all of them their data.
     void _createLostExtensionsFromInternalInstanceData(InstanceData& items);
 
     // QvObjectInstanceData.cpp: the fields whose values belong to the instance

@@ -6,7 +6,7 @@
 namespace QvSim {
 
 /// Takes an extension out of its owner while this object exists, for work that needs the extension on its own. The
-/// extension is put back even when that work throws. It stays with an owner whose children cannot change now.
+/// extension is put back even when that work throws. An extension stays where it is while its owner is busy.
 class ScopeRemoveFromOwner
 {
 public:

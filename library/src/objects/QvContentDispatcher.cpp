@@ -539,8 +539,8 @@ void QvContentDispatcher::welcomeNewcomers() const
     }
 }
 
-/// Tells a new module or listener of the content, which may change meanwhile. It is told of such a change with the
-/// others, unless it was not told of the changed extension at all yet.
+/// Tells a new module or listener of the content, which may change meanwhile. The newcomer is told of such a change
+/// with the others, unless it was not told of the changed extension at all yet.
 template <class Tell>
 void QvContentDispatcher::welcome(void const* newcomer, Extensions const& content, Tell const& tell) const
 {

@@ -242,7 +242,7 @@ bool isSameKind(FieldBase const& left, FieldBase const& right)
     return !leftArray && !rightArray && left.getType() == right.getType();
 }
 
-/// Finds the children of a container that are copies of the same field as another one.
+/// Finds the child of a container that comes from the same original field as a given one, whatever their names.
 class Relatives
 {
 public:
@@ -319,7 +319,7 @@ void copyPointer(ExtensionField const& source, ExtensionField& target, CloneMap 
     }
 }
 
-/// A link that leads out of the source's tree has no counterpart. A new field keeps its path, others drop it.
+/// A link that leads out of the source's tree has no counterpart. A new field keeps its path, others drop the link.
 void copyLinks(QvData::Proxy const& source, QvData::Proxy& target, CloneMap const& clones, bool isNew)
 {
     Qv::QvArray<QvData::Link> links;
@@ -560,7 +560,7 @@ void QvObject::_syncDataRecursively(QvExtension const* source, QvExtension* targ
 {
     _syncContainer(*source->getFieldsContainer(), *target->getFieldsContainer(), keepInstanceData, clones,
         instanceFields, connectedFields);
-    // Links that were copied before the fields to which they lead.
+    // Some links may have been copied before the fields to which they lead.
     target->getFieldsContainer()->_findMissingFields();
     QvObject const* const from = source->toObject();
     QvObject* const to = target->toObject();
@@ -580,7 +580,7 @@ void QvObject::_syncDataRecursively(QvExtension const* source, QvExtension* targ
             }
         }
     }
-    // A sibling had the name, but has got another one since.
+    // When these got their names, a sibling still had the wanted one. It has got another one since.
     for (auto const& [counterpart, name] : misnamed) {
         counterpart->setName(name.c_str());
     }
