@@ -67,7 +67,7 @@ unsigned long removeField(QvData::Container& container, Qv::QvID const& id)
         return QvExtension::kLastIndex;
     }
     auto const position = static_cast<unsigned long>(field - container.begin());
-    // A field that is deleted still stands among the others while its observers hear of that.
+    // Not deleted where it is: the field would still stand among the others while its observers hear of its end.
     container.erase(field);
     return position;
 }

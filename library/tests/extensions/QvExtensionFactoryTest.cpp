@@ -111,7 +111,7 @@ TEST_F(QvExtensionFactoryTest, LoadsThePluginThatProvidesTheType)
     EXPECT_TRUE(QvExtensionFactory::create(digger));
     EXPECT_EQ(sLoads, 1);
 
-    // The library knows better than the key where a seat comes from.
+    // For types that the library knows, the plug-in name in the key does not count.
     static bool sFoundationLoaded;
     sFoundationLoaded = false;
     plugins.addBuiltInPlugin("QvFoundationPlugin", [] { sFoundationLoaded = true; });
@@ -165,7 +165,7 @@ TEST_F(QvExtensionFactoryTest, ATypeMayWaitForThePluginThatAnotherThreadLoads)
     loader.join();
 }
 
-/// What the type takes out is being called by a thread that makes content in that call.
+/// The type removes a listener while another thread calls this listener, and makes content in that call.
 TEST_F(QvExtensionFactoryTest, ATypeMayWaitForACallThatMakesContent)
 {
     static Qv::SharedListeners<int> sListeners;

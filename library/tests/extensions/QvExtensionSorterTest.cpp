@@ -31,7 +31,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-/// Moves nothing: it only stands in the graph.
+/// Transfers no values: the connection only stands in the graph.
 class Connection : public Qv::QvConnectionBase
 {
 public:
@@ -261,7 +261,7 @@ private:
         return edges;
     }
 
-    /// Those on loops, then those that the loops feed.
+    /// The extensions on loops, then those that the loops feed.
     std::string leftOver(std::string const& placed, std::vector<Edge> const& edges) const
     {
         auto const isLeft = [&](char name) { return isRegistered(name) && placed.find(name) == std::string::npos; };
@@ -560,7 +560,7 @@ TEST_F(ExtensionSorter, WritesTheGraphWhileAnotherThreadWorksOnItsContent)
     loader.join();
 }
 
-/// Other threads may look at the ends until it has gone.
+/// Other threads may look at the ends of the connection until it has gone.
 TEST_F(ExtensionSorter, AConnectionEndsWhileItsExtensionsAreWhole)
 {
     struct Watcher : QvExtensionSorter::Listener

@@ -122,7 +122,7 @@ TEST(QvExtension, RemovesOnlyFieldsThatWereAddedAtRunTime)
     EXPECT_EQ(extension->removeOutput("member"), QvExtension::kLastIndex);
     EXPECT_EQ(extension->removeOutput("missing"), QvExtension::kLastIndex);
 
-    // Who hears that a field dies finds only whole ones.
+    // A dying field has left its container before others are told of its end.
     QvData::Reference<QvData::FieldBase> const added(&extension->getOutput("added"));
     QvData::Reference<QvData::FieldBase> watched = added;
     std::size_t left = 0;
@@ -216,7 +216,7 @@ TEST(QvExtension, ALongListKeepsEachErrorOnceWhateverOthersDoToIt)
     }
 }
 
-/// As one does that shows each error and has it go.
+/// A tool that shows each error and then removes it has such an observer.
 TEST(QvExtension, AnObserverMayClearTheErrorsAtEveryChange)
 {
     auto const extension = makeExtension();

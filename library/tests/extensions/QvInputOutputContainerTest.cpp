@@ -225,7 +225,7 @@ TEST_F(QvInputOutputContainer, IsSortedWhileInAnApplication)
     m_fields._setApplicationContext(ApplicationContext());
     EXPECT_FALSE(isSorted());
 
-    // Also when the application ends before its content.
+    // The extension also leaves the sorter when its application has ended before.
     m_fields._setApplicationContext(m_context);
     m_data->m_inApplication = false;
     m_extension = nullptr;

@@ -111,7 +111,7 @@ TEST_F(PluginContent, IsFoundAgainByIdAndPathWhateverHappensToIt)
     pumpOf(cloned).setWear(1234567);
     Qv::QvSmartPtr<QvSimulationState> const state(new QvSimulationState);
     {
-        // Who restores it may run elsewhere.
+        // The state may be restored on a host with another locale.
         DecimalCommas const localeOfThisHost;
         clone->fillSimulationState(state);
     }

@@ -30,8 +30,8 @@ using QvSim::QvObject;
 
 namespace {
 
-/// The hall stands in the application, or outside. The others stand in one of the three objects, or outside. Outside is
-/// also the yard, which holds them.
+/// The hall stands in the application, or outside. The other items stand in the hall, the store or the box, or outside.
+/// The yard is an object outside the application, which holds items, too.
 enum Item
 {
     kHall,
@@ -54,7 +54,7 @@ struct Order
         kMove,
         kIgnore,
         kUnignore,
-        // The second one of the content is sent away, or comes back.
+        // The second module or listener of the content is removed, or comes back.
         kExchangeModule,
         kExchangeListener
     };
@@ -62,7 +62,7 @@ struct Order
     Kind kind;
     Item item;
     Item place = kOutside;
-    /// That of the application, or that of a seat. A move concerns both.
+    /// 0 is the content of the application, 1 that of a seat. A move concerns both.
     int content = 0;
 };
 
@@ -219,7 +219,7 @@ struct Root : TestContent::Box
     bool onExtensionAdded(QvExtension* extension) override
     {
         for (Content const& content : contents) {
-            // A hook of the first may have taken it out again.
+            // A hook of the first content may have taken the extension out again.
             if (extension->getOwner() == getObjectProxy()) {
                 content.dispatcher->addExtension(extension);
             }
@@ -305,7 +305,7 @@ public:
             m_contents[order.content].exchangeListener();
             return;
         }
-        // What has to do with something that is being told may have to wait.
+        // A change near an item of which modules and listeners are just being told may have to wait.
         auto const wasTold = m_isTold;
         int const waitingCount = m_waitingCount;
         m_waitingCount += hasToWait(order);
@@ -363,7 +363,7 @@ private:
     enum Told
     {
         kFree,
-        /// Something in it, or that was in it, is being told.
+        /// Modules and listeners are being told of an item that is or was in this one.
         kAboveTold,
         kTold
     };
@@ -376,7 +376,7 @@ private:
 
     bool hasToWait(Order const& order) const
     {
-        // Who is sent away hears of one after the other.
+        // A removed module or listener is just being told of one item after the other.
         bool waits =
             m_isTold[order.item] != kFree || m_contents[0].isAnybodyLeaving() || m_contents[1].isAnybodyLeaving();
         for (int item = kHall; item < kItemCount; ++item) {
@@ -406,7 +406,7 @@ private:
         }
     }
 
-    /// Those that have just come hear at the end only.
+    /// The second modules and listeners, which may just have come, are told at the end only.
     std::string findFault(Item item, bool atTheEnd) const
     {
         QvExtension* const extension = m_items[item].get();

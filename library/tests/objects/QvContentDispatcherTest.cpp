@@ -244,7 +244,7 @@ TEST_F(QvContentDispatcherTest, AnExtensionIsActiveWhileAModuleManagesIt)
     seat.registerModule(first);
     seat.addExtension(extension.get());
     EXPECT_EQ(take(), "+E-E");
-    // Another one leaves while the extension does, which hears only once that it is no longer active.
+    // The second module leaves while the extension does. The extension is told only once that it is no longer active.
     dynamic_cast<TestModule&>(*first).onAdded = nullptr;
     dynamic_cast<TestModule&>(*first).onRemoved = [&](QvExtension*) { seat.unRegisterModule(second); };
     seat.registerModule(first);
@@ -349,7 +349,7 @@ TEST_F(QvContentDispatcherTest, ContentMayReturnFromInsideItsHooks)
     EXPECT_EQ(placesOfB(), 1);
     EXPECT_EQ(manageCount(), 2);
 
-    // An ignored one that returns is still ignored.
+    // An ignored extension that returns is still ignored.
     moveOnce(module.onRemoved);
     m_dispatcher->ignoreExtension(m_b, false);
     EXPECT_EQ(placesOfB(), 1);
@@ -410,7 +410,7 @@ TEST_F(QvContentDispatcherTest, AListenerThatLeavesAndDiesMayTakeTheNextOneAlong
     m_dispatcher->registerListener(follower.get());
     m_dispatcher->addExtension(m_parent.get());
     follower->calls.clear();
-    // A new module ignores what it has not heard of yet.
+    // A new module ignores an extension of which it was not told yet.
     auto const node = makeModule();
     dynamic_cast<TestModule&>(*node).onAdded = [&](QvExtension*) { m_dispatcher->ignoreExtension(m_b, false); };
     m_dispatcher->registerModule(node);
@@ -429,7 +429,7 @@ TEST_F(QvContentDispatcherTest, AListenerThatThrowsKeepsNobodyFromHearing)
 
     Qv::QvSmartPtr<Failing> const failing(new Failing);
     Qv::QvSmartPtr<TestListener> const listener(new TestListener);
-    // Hears of the children after the other one.
+    // This dispatcher hears of the children after the other one.
     QvSim::QvContentDispatcher seat;
     seat.addExtension(m_parent.get());
     m_dispatcher->registerListener(failing.get());
@@ -440,7 +440,7 @@ TEST_F(QvContentDispatcherTest, AListenerThatThrowsKeepsNobodyFromHearing)
     EXPECT_THROW(m_parent->remove(m_b), std::runtime_error);
     EXPECT_EQ(take(), "-B");
     EXPECT_EQ(seat.getAllExtensions().size(), 4u);
-    // Its end can throw nothing.
+    // The dispatcher's destructor logs the failure instead.
     RecordedLog const log(Qv::eLogError);
     m_dispatcher = nullptr;
     EXPECT_EQ(take(), "-R-A-D-P");
@@ -541,7 +541,7 @@ TEST_F(QvContentDispatcherTest, OnlyIgnoredContentGathersChanges)
     m_dispatcher->unignoreExtension(m_parent.get());
     EXPECT_FALSE(gathers(m_parent.get()));
 
-    // One that has not come in yet when its object is ignored and leaves.
+    // An extension that has not come in yet when its object is ignored and leaves.
     struct Shy : QvSim::IExtension
     {
         Shy(QvExtension* proxy, QvSim::QvContentDispatcher& dispatcher)

@@ -39,7 +39,7 @@ protected:
     Qv::QvSmartPtr<QvExtension> m_second = makePump("second");
 };
 
-/// Its owner goes home as soon as it comes in.
+/// Adds its owner to the object `home` as soon as it gets that owner.
 class Guide : public Box
 {
 public:
@@ -132,7 +132,7 @@ TEST_F(QvObjectCloning, MovesIDsInsideAnInstanceAlong)
     EXPECT_THAT(child->getContentID().getAncestors(), ElementsAre(instance->getContentID(), m_first->getContentID()));
     EXPECT_EQ(QvContentRegistry::getExtension(child->getContentID()), child);
 
-    // A file binds all that is in it.
+    // The ids of all parts get the object's new file.
     QvContentID const raw = m_first->getContentID();
     QvContentID bound = m_outer->getContentID();
     bound.setFile("outer.object");

@@ -99,7 +99,7 @@ TEST_F(QvObjectInstances, FollowTheChildrenOfTheirDefinition)
     m_definition->remove(m_second);
     m_box->add(makePump("third"));
     QvExtension* const first = find("first");
-    // Somebody has moved a child inside the instance.
+    // A child has been moved inside the instance.
     Qv::QvSmartPtr<QvExtension> const held(first);
     first->getOwner()->remove(first);
     m_instance->add(first);
@@ -128,7 +128,7 @@ TEST_F(QvObjectInstances, FollowAChildIntoANewObjectAlthoughAnotherTakesItsName)
     EXPECT_EQ(reference.getExtension(), first);
 }
 
-/// References to it pass to the child that has its name in the definition, but it may live on elsewhere.
+/// References to a lost child pass to the child that has its name in the definition, but the lost one may live on.
 TEST_F(QvObjectInstances, LeaveWhatTheyLoseInTheRegistry)
 {
     find("second")->setName("renamed");
@@ -246,7 +246,7 @@ TEST_F(QvObjectInstances, MistakeNoFieldForAnother)
     EXPECT_EQ(copy->getInput("rows")["0"]["text"].getType(), kStringType);
 }
 
-/// As it is after a definition was edited, saved and loaded again, too: files keep no more of a field than these.
+/// So do instances of a definition that was edited, saved and loaded again: files keep only names and types of fields.
 TEST_F(QvObjectInstances, KnowTheFieldsOfAnotherDefinitionByNameAndType)
 {
     using Names = std::vector<std::string>;
@@ -265,7 +265,7 @@ TEST_F(QvObjectInstances, KnowTheFieldsOfAnotherDefinitionByNameAndType)
         auto const former = makeCar({"plate", "limit", "fuel"}), next = makeCar(names);
         auto const car = former->instantiate();
         car->getInput("fuel").setValue(12.0);
-        // Connections to it stay as well.
+        // The field itself stays, and with it the connections that it may have.
         QvData::FieldBase const* const limit = &car->getInput("limit");
         car->replaceDefinition(next.get());
         EXPECT_EQ(&car->getInput("limit"), limit);
@@ -456,7 +456,7 @@ TEST_F(QvObjectInstanceData, StaysWhenASynchronisationFails)
     expectOwnData();
 }
 
-/// As an object file does whose definition has lost the panel since.
+/// An object file is loaded like this when its definition has lost the panel since.
 TEST_F(QvObjectInstanceData, BringsBackTheChildrenThatHadIt)
 {
     auto items = m_instance->_getInternalInstanceData();
@@ -617,7 +617,7 @@ TEST_F(QvObjectInstances, AreNotSynchronisedWhileTheModulesAreUpdated)
     }
 }
 
-/// As a damaged file may have it: each copy of a child would be one more to copy.
+/// A damaged file may say so. Without the check each copy of a child would be one more child to copy.
 TEST_F(QvObjectInstances, AreNeverTheirOwnDefinition)
 {
     m_instance->add(makePump("new"));
@@ -666,7 +666,7 @@ TEST_F(QvObjectInstances, TakeAnotherDefinitionWithoutLossOfReferences)
     EXPECT_EQ(pumpOf(find("second")).size.getValue(), 9.0);
     EXPECT_EQ(reference.getTarget(), find("second"));
 
-    // Back to one that comes in the place of a definition that is gone.
+    // Back to the first definition, while the present one is gone.
     QvContentID const id = m_definition->getContentID();
     other->remove(second);
     QvContentRegistry::unregisterExtension(other.get());

@@ -74,7 +74,7 @@ public:
 
     void onExtensionRemoved(QvExtension* extension) override
     {
-        // It may replace itself.
+        // The callback may replace itself.
         if (auto const callback = onRemoved) {
             callback(extension);
         }
@@ -154,7 +154,7 @@ public:
     void onExtensionAdded(QvObject* object, QvExtension* extension) override
     {
         events.push_back(object->getName() + "+" + extension->getName());
-        // It may replace itself.
+        // The callback may replace itself.
         if (auto const callback = onEvent) {
             callback(extension);
         }
@@ -163,7 +163,7 @@ public:
     void onExtensionRemoved(QvObject* object, QvExtension* extension) override
     {
         events.push_back(object->getName() + "-" + extension->getName());
-        // It may replace itself.
+        // The callback may replace itself.
         if (auto const callback = onEvent) {
             callback(extension);
         }
@@ -283,7 +283,7 @@ TEST(QvObject, TakesNoChildThatFindsAnotherPlaceMeanwhile)
     EXPECT_FALSE(object->add(child));
     EXPECT_EQ(child->getOwner(), other.get());
 
-    // One that has its own way with names, and leaves as soon as it gets another one.
+    // An extension that goes to another object as soon as it gets another name.
     object->add(make("Gate"));
     auto const second = make("Gate");
     second->addPropertyObserver([&](QvData::FieldBase const&) { other->add(second); });
@@ -341,7 +341,7 @@ TEST(QvObject, GoesOnWhenItsImplementationThrowsOrChangesTheChildren)
     object->remove(child);
     EXPECT_EQ(object->getExtensionCount(), 0u);
 
-    // A child that is sent away at once was never there for the listeners.
+    // Listeners are not told of a child that the implementation removes at once.
     listener.events.clear();
     container->onAdded = [&](QvExtension* added) { object->remove(added); };
     Qv::QvWeakPtr<QvExtension> weak;
@@ -371,7 +371,7 @@ TEST(QvObject, TellsListenersOfItsChildren)
     EXPECT_THAT(recursive.events, ElementsAre("B+C", "C+leaf", "A-B"));
     EXPECT_THAT(direct.events, ElementsAre("A-B"));
 
-    // A listener may go from inside a notification, and take another one with it.
+    // A listener may unregister itself and another one from inside a notification.
     recursive.onEvent = [&](QvExtension*) {
         a->unregisterListener(&recursive);
         a->unregisterListener(&direct);
@@ -396,7 +396,7 @@ TEST(QvObject, AListenerThatThrowsKeepsNobodyFromHearing)
     EXPECT_THAT(second.events, ElementsAre("object+child", "object-child"));
 }
 
-/// They may be gone, while the removed object lives on.
+/// The removed object lives on, and must not call listeners that are gone.
 TEST(QvObject, LosesTheListenersThatEndWhileItIsRemoved)
 {
     auto const a = make<QvObject>("A"), b = make<QvObject>("B");
@@ -558,7 +558,7 @@ TEST(QvObject, LeavesChangesToTheSimulationThreadWhileItIsBusy)
     manager->executeFunctionsInPreModuleSequence();
     EXPECT_EQ(root->getExtensionCount(), 2u);
 
-    // One that moves into a new object comes there before those that are added behind it.
+    // An extension that moves into a new object comes there before one that is added after it.
     data->m_processingUpdate = true;
     auto const crate = make<QvObject>("crate");
     Extension const moved = root->getExtension(0);
