@@ -146,7 +146,8 @@ std::optional<ApplicationContext> findEarlier(QvObject const& object, QvExtensio
     std::lock_guard const lock(table.mutex);
     Line const* const moves = findLine(table.moves, child);
     Line const* const tree = findLine(table.trees, top);
-    for (Line const* const line : {moves, tree, findLine(table.moves, top), findLine(table.trees, child)}) {
+    Line const* const childTree = findLine(table.trees, child);
+    for (Line const* const line : {moves, tree, findLine(table.moves, top), childTree}) {
         if (line && line->context.getSimulationThreadID() != Qv::QvThreadGetID()) {
             return line->context;
         }
@@ -154,8 +155,13 @@ std::optional<ApplicationContext> findEarlier(QvObject const& object, QvExtensio
     if (moves && moves->waiting > 0) {
         return moves->context;
     }
-    bool const isInApplication = object.getFieldsContainer()->getApplicationContext().isInApplication();
-    return tree && tree->waiting > 0 && !isInApplication ? std::optional(tree->context) : std::nullopt;
+    auto const isBeingFilled = [](Line const* line, QvExtension const& extension) {
+        return line && line->waiting > 0 && !extension.getApplicationContext().isInApplication();
+    };
+    if (isBeingFilled(tree, object)) {
+        return tree->context;
+    }
+    return isBeingFilled(childTree, child) ? std::optional(childTree->context) : std::nullopt;
 }
 
 } // namespace QvSim::WaitingChanges

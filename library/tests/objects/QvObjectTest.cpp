@@ -567,6 +567,14 @@ TEST(QvObject, LeavesChangesToTheSimulationThreadWhileItIsBusy)
     crate->add(make("label"));
     manager->executeFunctionsInPreModuleSequence();
     EXPECT_THAT(childrenOf(*crate), ElementsAre("added", "label"));
+
+    // Of two additions that contradict each other the first one counts.
+    auto const pallet = make<QvObject>("pallet");
+    root->remove(crate);
+    pallet->add(crate);
+    crate->add(pallet);
+    manager->executeFunctionsInPreModuleSequence();
+    EXPECT_EQ(crate->getOwner(), pallet);
     data->m_processingUpdate = false;
 
     // Whether an extension is free and fits is asked in the turn of its addition.
