@@ -43,7 +43,7 @@ public:
     void setOnChanged(std::function<void(Link*)> onChanged) { m_onChanged = std::move(onChanged); }
 
     /// Forgets the resolved field without telling the owner; the address stays.
-    void _clearField() { m_field = nullptr; }
+    void _clearField() { setField(nullptr); }
 
     void _updateField();
     void _onUpdateExtension(FieldBase const& field);
@@ -55,6 +55,8 @@ public:
 private:
     void bindCallbacks();
     std::string findPathIn(QvSim::QvExtension const* extension) const;
+    void setField(FieldBase* field);
+    void followField();
     /// The extension, kept alive by the result. Null also for an extension that nobody owns yet.
     Qv::QvSmartPtr<QvSim::QvExtension> liveExtension() const;
     /// For a link whose field may be under destruction: a search now would still find it, so this waits until it has
@@ -66,6 +68,8 @@ private:
     QvSim::QvContentReference m_reference;
     std::string m_fieldPath;
     Reference<FieldBase> m_field;
+    /// Tells that the resolved field has got another name or another extension.
+    DelegateConnection m_placeObserver;
     /// Set while the extension lacks the field.
     QvSim::MissingFields::Waiter m_waiter;
     std::function<void(Link*)> m_onChanged;

@@ -33,6 +33,7 @@ Link::Link(Link const& other)
 
 Link::~Link()
 {
+    m_placeObserver.destroy();
     m_reference._disconnectFromRegistry();
 }
 
@@ -44,7 +45,7 @@ Link& Link::operator=(Link const& other)
     m_waiter = nullptr;
     m_reference = other.m_reference;
     m_fieldPath = other.m_fieldPath;
-    m_field = other.m_field;
+    setField(other.m_field.get());
     if (other.m_waiter) {
         searchAtNextChange();
     }
@@ -78,6 +79,31 @@ std::string Link::findPathIn(QvSim::QvExtension const* extension) const
 std::string Link::getFieldPath() const
 {
     return findPathIn(m_reference.getTarget());
+}
+
+void Link::setField(FieldBase* field)
+{
+    if (field == m_field.get()) {
+        return;
+    }
+    m_placeObserver.destroy();
+    m_field = field;
+    if (field) {
+        m_placeObserver = field->_addPlaceObserver([this](FieldBase const&) { followField(); });
+    }
+}
+
+/// Files, copies and a successor of the field are found by the address, so that has to lead to the field's present
+/// place.
+void Link::followField()
+{
+    // A field that has left an extension belongs to none until it is added to another one.
+    if (QvSim::QvExtension* const extension = m_field->getOwnerExtension()) {
+        m_fieldPath = m_field->getPath();
+        if (extension != m_reference.getTarget()) {
+            m_reference = extension;
+        }
+    }
 }
 
 void Link::searchAtNextChange()
@@ -126,13 +152,13 @@ void Link::_updateField()
     m_waiter = nullptr;
     auto const extension = liveExtension();
     if (extension && !m_fieldPath.empty()) {
-        m_field = extension->findFieldFromPath(m_fieldPath);
+        setField(extension->findFieldFromPath(m_fieldPath));
         if (!m_field.get()) {
             auto& fields = *extension->getFieldsContainer();
             m_waiter = fields.getMissingFields().wait([this, &fields] { _onUpdateExtension(fields); });
         }
     } else {
-        m_field = nullptr;
+        setField(nullptr);
     }
     if (m_field.get() != oldField) {
         tellOwner();

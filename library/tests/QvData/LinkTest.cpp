@@ -75,6 +75,25 @@ TEST_F(LinkTest, FollowsTheNameOfItsField)
     EXPECT_EQ(link.getField(), other);
 }
 
+TEST_F(LinkTest, FollowsItsFieldToOtherPlaces)
+{
+    Extension const target(new QvSim::QvExtension);
+    auto& group = dynamic_cast<Container&>(*m_extension->addInput("group", Types::kContainerType, 0));
+    m_speed->setParent(&group);
+    Link link(m_speed);
+    group.setParent(target->getInputContainer());
+    EXPECT_EQ(Link(link).getField(), m_speed);
+
+    // A successor is looked for where the field was last.
+    m_speed->setID("pace");
+    group.removeField("pace");
+    m_speed = addSpeed(*target);
+    m_speed->setID("pace");
+    m_speed->setParent(&group);
+    target->getInputContainer()->refreshObservers();
+    EXPECT_EQ(link.getField(), m_speed);
+}
+
 TEST_F(LinkTest, AnOwnerThatFailsDoesNotKeepTheFieldFromDying)
 {
     Link link(m_speed);
