@@ -303,6 +303,37 @@ void alignFields(Container const& source, Container& target)
     }
 }
 
+void alignContainers(Container const& source, Container& target)
+{
+    if (!dynamic_cast<QvData::FieldArrayBase const*>(&source)) {
+        alignFields(source, target);
+    }
+    for (std::size_t i = 0; i < source.getChildren().size(); ++i) {
+        FieldBase const& from = *source.getChildren()[i];
+        FieldBase* const to =
+            from.getType() == QvData::Types::kContainerType ? findLike(target, i, from.getID()) : nullptr;
+        if (to && to->getType() == QvData::Types::kContainerType) {
+            alignContainers(static_cast<Container const&>(from), static_cast<Container&>(*to));
+        }
+    }
+}
+
+/// Links and connections look for their fields by name. So all fields have to have their names before the first one is
+/// copied.
+void alignExtensions(QvExtension const& source, QvExtension& target, CloneMap const& clones)
+{
+    alignContainers(*source.getFieldsContainer(), *target.getFieldsContainer());
+    QvObject const* const from = source.toObject();
+    if (!from || !target.toObject()) {
+        return;
+    }
+    for (auto const& child : holdChildren(*from)) {
+        if (auto const counterpart = cloneOf(clones, child.get())) {
+            alignExtensions(*child, *counterpart, clones);
+        }
+    }
+}
+
 /// The copy of the extension that has the id, which the content registry may ignore at the moment.
 Qv::QvSmartPtr<QvExtension> cloneOf(CloneMap const& clones, QvContentID const& id)
 {
@@ -380,9 +411,6 @@ void copyFieldValue(FieldBase const& source, FieldBase& target, CloneMap const& 
 void _syncContainer(Container const& source, Container& target, bool keepInstanceData, CloneMap const& clones,
     FieldList& instanceFields, FieldList& connectedFields)
 {
-    if (!dynamic_cast<QvData::FieldArrayBase const*>(&source)) {
-        alignFields(source, target);
-    }
     for (std::size_t i = 0; i < source.getChildren().size(); ++i) {
         FieldBase const& from = *source.getChildren()[i];
         FieldBase* const to = findLike(target, i, from.getID());
@@ -409,6 +437,37 @@ void _syncContainer(Container const& source, Container& target, bool keepInstanc
             }
             copyFieldValue(from, *to, clones);
         }
+    }
+}
+
+void syncExtensions(QvExtension const& source, QvExtension& target, bool keepInstanceData, CloneMap const& clones,
+    FieldList& instanceFields, FieldList& connectedFields)
+{
+    _syncContainer(*source.getFieldsContainer(), *target.getFieldsContainer(), keepInstanceData, clones, instanceFields,
+        connectedFields);
+    // Some links may have been copied before the fields to which they lead.
+    target.getFieldsContainer()->_findMissingFields();
+    QvObject const* const from = source.toObject();
+    QvObject* const to = target.toObject();
+    if (!from || !to) {
+        return;
+    }
+    to->_setDefinitionFileName(from->getDefinitionFileName());
+    if (!(to->getDefinition().getContentID() == from->getContentID())) {
+        to->_setDefinition(from->getDefinition());
+    }
+    std::vector<std::pair<Qv::QvSmartPtr<QvExtension>, std::string>> misnamed;
+    for (auto const& child : holdChildren(*from)) {
+        if (auto const counterpart = cloneOf(clones, child.get())) {
+            syncExtensions(*child, *counterpart, false, clones, instanceFields, connectedFields);
+            if (counterpart->getName() != child->getName()) {
+                misnamed.emplace_back(counterpart, child->getName());
+            }
+        }
+    }
+    // When these got their names, a sibling still had the wanted one. It has got another one since.
+    for (auto const& [counterpart, name] : misnamed) {
+        counterpart->setName(name.c_str());
     }
 }
 
@@ -558,32 +617,8 @@ void QvObject::_syncChildren(QvObject const* definition, Pool& pool, CloneMap& c
 void QvObject::_syncDataRecursively(QvExtension const* source, QvExtension* target, bool keepInstanceData,
     CloneMap& clones, FieldList& instanceFields, FieldList& connectedFields)
 {
-    _syncContainer(*source->getFieldsContainer(), *target->getFieldsContainer(), keepInstanceData, clones,
-        instanceFields, connectedFields);
-    // Some links may have been copied before the fields to which they lead.
-    target->getFieldsContainer()->_findMissingFields();
-    QvObject const* const from = source->toObject();
-    QvObject* const to = target->toObject();
-    if (!from || !to) {
-        return;
-    }
-    to->m_definitionFileName = from->m_definitionFileName;
-    if (!(to->m_definition.getContentID() == from->getContentID())) {
-        to->m_definition = from->m_definition;
-    }
-    std::vector<std::pair<Qv::QvSmartPtr<QvExtension>, std::string>> misnamed;
-    for (auto const& child : holdChildren(*from)) {
-        if (auto const counterpart = cloneOf(clones, child.get())) {
-            _syncDataRecursively(child.get(), counterpart.get(), false, clones, instanceFields, connectedFields);
-            if (counterpart->getName() != child->getName()) {
-                misnamed.emplace_back(counterpart, child->getName());
-            }
-        }
-    }
-    // When these got their names, a sibling still had the wanted one. It has got another one since.
-    for (auto const& [counterpart, name] : misnamed) {
-        counterpart->setName(name.c_str());
-    }
+    alignExtensions(*source, *target, clones);
+    syncExtensions(*source, *target, keepInstanceData, clones, instanceFields, connectedFields);
 }
 
 void QvObject::_synchronizeImplementations(QvExtension* target, QvExtension const* source, CloneMap& clones)

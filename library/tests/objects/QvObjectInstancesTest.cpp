@@ -213,11 +213,21 @@ TEST_F(QvObjectInstances, LinkTheFieldsOfLaterChildren)
     };
     auto* const proxy = m_first->addInput("proxy", QvData::Types::kProxyType, QvExtension::kLastIndex);
     auto* const level = m_second->addInput("level", QvData::Types::kDoubleType, QvExtension::kLastIndex);
-    dynamic_cast<QvData::Proxy&>(*proxy).addLink(level);
+    auto* const depth = m_second->addInput("depth", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+    auto& links = dynamic_cast<QvData::Proxy&>(*proxy);
+    links.addLink(level);
     m_instance->sync();
     EXPECT_TRUE(isLinked(*m_instance));
     EXPECT_TRUE(isLinked(*m_definition->instantiate()));
     EXPECT_TRUE(isLinked(*m_definition->clone()->toObject()));
+
+    // Another field gets the name of the linked one, and is linked in its place.
+    level->setID("height");
+    depth->setID("level");
+    links.removeAllLinks();
+    links.addLink(depth);
+    m_instance->sync();
+    EXPECT_TRUE(isLinked(*m_instance));
 }
 
 TEST_F(QvObjectInstances, MistakeNoFieldForAnother)
