@@ -656,7 +656,8 @@ void Container::mergeField(FieldBase const& from, FieldBase& to)
     Container* const target = asContainer(to);
     if (source && target) {
         source->copyFieldsTo(target);
-    } else {
+    } else if (from.getType() != Types::kProxyType || to.getType() != Types::kProxyType) {
+        // Two proxies have no values to copy: the fields that they link belong to other containers, and differ.
         to.copyValue(from);
     }
 }

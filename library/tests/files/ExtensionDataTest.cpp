@@ -295,6 +295,25 @@ TEST_F(ExtensionDataTest, ALinkFindsAFieldThatALaterFolderGets)
     EXPECT_EQ(links[0].getField(), &child(scene.get(), 1)->getInput("level"));
 }
 
+TEST_F(ExtensionDataTest, LinkedFieldsKeepTheirValuesWhileThePluginIsMissing)
+{
+    {
+        auto const scene = make<Tank>("Scene");
+        auto const gauge = make<Gauge>("Gauge");
+        scene->toObject()->add(gauge.get());
+        auto* const proxy = gauge->addParameter("both", QvData::Types::kProxyType, QvExtension::kLastIndex);
+        ASSERT_TRUE(static_cast<QvData::Proxy*>(proxy)->addLink(&scene->getParameter("size")));
+        ASSERT_TRUE(static_cast<QvData::Proxy*>(proxy)->addLink(&gauge->getParameter("scale")));
+        gauge->getParameter("scale").setValue(7.0);
+        ASSERT_TRUE(save(scene, path("scene")));
+    }
+    QvExtensionFactory::unregisterType(Gauge::kKey);
+    auto const scene = load(path("scene"));
+    registerType<QvExtension, Gauge>(Gauge::kKey);
+    ASSERT_TRUE(scene);
+    EXPECT_EQ(child(scene.get(), 0)->getParameter("scale").getValue<double>(), 7.0);
+}
+
 TEST_F(ExtensionDataTest, WhatSomebodyKeptOfAnObjectLeavesItsIdsToThatOfTheScene)
 {
     ASSERT_TRUE(save(makeTank("Tank"), path("tank")));
