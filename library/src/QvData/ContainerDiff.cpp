@@ -178,16 +178,6 @@ bool applyRemoval(Container& target, std::string const& prefix, Field<std::strin
     return field && field->getParent()->removeField(field->getID());
 }
 
-bool applyAddition(Container& target, std::string const& prefix, ContainerDiff::Item const& added)
-{
-    FieldBase const* const field = added.getField();
-    if (!field || !field->isValid()) {
-        return true;
-    }
-    Container* const parent = findParent(target, prefix, added.getFieldPath(), *field);
-    return parent && field->clone(parent);
-}
-
 /// The new field stands where the former one was.
 bool replaceField(FieldBase& former, FieldBase const& stored)
 {
@@ -198,6 +188,32 @@ bool replaceField(FieldBase& former, FieldBase const& stored)
         parent._addField(stored.clone(nullptr), place);
     }
     return scope.goesOn();
+}
+
+bool applyAddition(Container& target, std::string const& prefix, ContainerDiff::Item const& added)
+{
+    FieldBase const* const field = added.getField();
+    if (!field || !field->isValid()) {
+        return true;
+    }
+    Container* const parent = findParent(target, prefix, added.getFieldPath(), *field);
+    if (!parent) {
+        return false;
+    }
+    // Another diff, or a user, may have added a field of the same name: a second one could not be found by that.
+    auto const present = parent->find(field->getID());
+    if (present == parent->end()) {
+        return field->clone(parent);
+    }
+    if ((*present)->getType() != field->getType()) {
+        return (*present)->isDeletable() && replaceField(**present, *field);
+    }
+    if (Container* const group = asContainer(*present)) {
+        static_cast<Container const*>(field)->copyFieldsTo(group);
+        return true;
+    }
+    // A proxy has no value of its own to take over.
+    return field->getType() == Types::kProxyType || (*present)->copyValue(*field);
 }
 
 /// Where no class declares the fields of a table's rows, these come and go, too.

@@ -81,6 +81,18 @@ TEST_F(ContainerDiffTest, AppliesTheOtherEntriesWhenOneFails)
     EXPECT_TRUE(m_old.isEqual(m_new));
 }
 
+TEST_F(ContainerDiffTest, AddsNoFieldASecondTime)
+{
+    m_diff.diff(m_old, m_new);
+    addNumber(static_cast<Container&>(m_old["group"]), "new", 1);
+    addNumber(addGroup(m_old, "newGroup"), "own", 5);
+    EXPECT_TRUE(m_diff.apply(m_old));
+    EXPECT_EQ(m_old.size(), m_new.size());
+    EXPECT_TRUE(m_old["group"].isEqual(m_new["group"]));
+    EXPECT_EQ(m_old["newGroup"]["fieldPath"].toInteger(), 4);
+    EXPECT_EQ(m_old["newGroup"]["own"].toInteger(), 5);
+}
+
 TEST_F(ContainerDiffTest, AppliesEverythingWhenAnObserverFails)
 {
     addNumber(m_new, "last", 1);
