@@ -178,26 +178,19 @@ ApplicationConfig::Handle ApplicationConfig::createFromApplication(QvApplication
 
 void ApplicationConfig::takeContentOf(QvApplication const& application)
 {
-    Counterparts copies;
+    // The copies lead to one another, because the setup outlives the application's content.
+    std::vector<Qv::QvSmartPtr<QvExtension>> content;
     for (std::size_t i = 0; i < application.getModuleCount(); ++i) {
-        QvExtension const* const module = application.getModule(i).getExtension();
-        Qv::QvSmartPtr<QvExtension> const copy = module->clone();
-        if (addModule(copy)) {
-            copies[module] = copy;
-        }
+        content.push_back(application.getModule(i).getExtension());
     }
     for (std::size_t i = 0; i < application.getExtensionCount(); ++i) {
-        QvExtension const* const extension = application.getExtension(i);
-        if (implementationAs<IContent>(extension)) {
-            continue;
-        }
-        Qv::QvSmartPtr<QvExtension> const copy = extension->clone();
-        if (addExtension(copy.get())) {
-            copies[extension] = copy;
+        if (!implementationAs<IContent>(application.getExtension(i))) {
+            content.emplace_back(application.getExtension(i));
         }
     }
-    // Pointers have to lead to the copies, because the setup outlives the application's content.
-    redirectPointers(getProxy(), copies);
+    for (auto const& copy : cloneTogether(content)) {
+        addExtension(copy.get());
+    }
 }
 
 void ApplicationConfig::takeSettingsOf(QvApplication const& application)

@@ -72,6 +72,41 @@ HeldExtensions findCounterparts(QvExtension const& child, QvObject const& setup)
     return {found.begin(), found.end()};
 }
 
+/// Inside an object that was merged, the same thing has the same type and name.
+HeldExtensions findNamesake(QvExtension const& child, QvObject const& object)
+{
+    QvExtension* const found = object.findExtensionByName(child.getName(), false);
+    return found && found->getCreationKey() == child.getCreationKey() ? HeldExtensions{found} : HeldExtensions{};
+}
+
+struct MovedChild
+{
+    Qv::QvSmartPtr<QvExtension> extension;
+    Qv::QvSmartPtr<QvObject> target;
+};
+
+/// Copies the settings of the children of `from`, and lists those that have no counterpart in the setup.
+void mergeChildren(QvObject const& from, QvObject& to, HeldExtensions& merged, Counterparts& counterparts,
+    std::vector<MovedChild>& moved)
+{
+    bool const isInSetup = implementationAs<ApplicationConfig>(&to);
+    for (auto const& child : holdChildren(from)) {
+        HeldExtensions const found = isInSetup ? findCounterparts(*child, to) : findNamesake(*child, to);
+        if (found.empty()) {
+            moved.push_back({child, &to});
+            continue;
+        }
+        for (auto const& counterpart : found) {
+            mergeSettings(*child, *counterpart);
+        }
+        merged.push_back(child);
+        counterparts[child.get()] = found.back();
+        if (child->toObject() && found.back()->toObject()) {
+            mergeChildren(*child->toObject(), *found.back()->toObject(), merged, counterparts, moved);
+        }
+    }
+}
+
 } // namespace
 
 void ApplicationConfigImplementation::merge(Handle other)
@@ -86,33 +121,25 @@ void ApplicationConfigImplementation::merge(Handle other)
     mergeSettings(*source.getExtension(), *getProxy());
 
     QvObject& target = *getObjectProxy();
-    HeldExtensions moved;
-    // The children of the other setup, each with the extension here that took over its settings.
-    Counterparts counterparts;
-    for (auto const& child : holdChildren(*source.getObject())) {
-        HeldExtensions const found = findCounterparts(*child, target);
-        for (auto const& counterpart : found) {
-            mergeSettings(*child, *counterpart);
-            counterparts[child.get()] = counterpart;
+    HeldExtensions merged;
+    // Also the other setup itself, each with the extension here that took over its settings.
+    Counterparts counterparts{{source.getExtension(), getProxy()}};
+    std::vector<MovedChild> moved;
+    mergeChildren(*source.getObject(), target, merged, counterparts, moved);
+    for (auto const& [child, newOwner] : moved) {
+        if (QvObject* const owner = child->getOwner()) {
+            owner->remove(child.get());
         }
-        if (found.empty()) {
-            moved.push_back(child);
-        }
-    }
-    for (auto const& child : moved) {
-        source.getObject()->remove(child.get());
         if (implementationAs<QvSeat>(child.get())) {
             addSeat(child);
         } else {
-            target.add(child.get());
+            newOwner->add(child.get());
         }
     }
     redirectPointers(&target, counterparts);
-    for (auto const& child : holdChildren(*source.getObject())) {
-        if (auto const entry = counterparts.find(child.get()); entry != counterparts.end()) {
-            redirectPointers(child.get(), counterparts);
-            mergeConnections(*child, *entry->second);
-        }
+    for (auto const& child : merged) {
+        redirectPointers(child.get(), counterparts);
+        mergeConnections(*child, *counterparts.at(child.get()));
     }
 }
 

@@ -1,4 +1,7 @@
+#include "../objects/TestContent.h"
+#include "QvData/Proxy.h"
 #include "SetupContent.h"
+#include "TestApplication.h"
 #include "connections/ConnectionContainerExtension.h"
 
 #include <gtest/gtest.h>
@@ -85,4 +88,36 @@ TEST(ApplicationConfigMerge, JoinsTheConnectionsOfBoth)
     EXPECT_EQ(gain.getValue(), 7.0);
     EXPECT_EQ(implementationAs<Sound>(setup->getModules()[1].getExtension())->gain.getValue(), 7.0);
     EXPECT_EQ(connections.getProxy()->getErrorCount(), 0u);
+}
+
+TEST(ApplicationConfigMerge, LeadsPointersAndLinksIntoWhatItTakesOver)
+{
+    TestApplication application;
+    auto const other = makeSetup("Other");
+    auto const box = TestContent::makeBox("box");
+    auto const pump = TestContent::makePump("pump");
+    auto const pointer = make<Pointer>("pointer");
+    box->add(pump.get());
+    other->addExtension(pointer.get());
+    other->addExtension(box.get());
+    implementationAs<Pointer>(pointer.get())->target = pump.get();
+    auto* const proxy = pointer->addInput("proxy", QvData::Types::kProxyType, QvExtension::kLastIndex);
+    dynamic_cast<QvData::Proxy&>(*proxy).addLink(&box->getInput("lid"));
+
+    auto const isWhole = [](ApplicationConfig const& setup) {
+        QvObject const& content = *setup.getObjectProxy();
+        QvExtension* const pointer = content.findExtensionByName("pointer", false);
+        QvExtension* const box = content.findExtensionByName("box", false);
+        QvExtension* const pump = box->toObject()->findExtensionByName("pump", false);
+        auto const& links = dynamic_cast<QvData::Proxy&>(pointer->getInput("proxy")).getLinks();
+        return pump && implementationAs<Pointer>(pointer)->target.getValue() == pump &&
+               links[0].getField() == &box->getInput("lid");
+    };
+    auto const setup = makeSetup();
+    setup->addExtension(TestContent::makeBox("box").get());
+    setup->merge(other);
+    EXPECT_TRUE(isWhole(*setup));
+
+    other->apply(application.get());
+    EXPECT_TRUE(isWhole(*ApplicationConfig::createFromApplication(application.get())));
 }
