@@ -3,7 +3,6 @@
 #include "Qv/ThreadWait.h"
 #include "Qv/YieldingLock.h"
 
-#include <algorithm>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
@@ -32,15 +31,15 @@ public:
             ~End()
             {
                 lock.lock();
-                calls.end(entry);
+                calls.end(call);
             }
 
             CallsUnderWay& calls;
             std::unique_lock<Mutex>& lock;
-            Entry entry;
+            Call call;
         };
-        End const end{*this, lock, {thing, std::this_thread::get_id()}};
-        m_entries.push_back(end.entry);
+        End end{*this, lock, {thing, std::this_thread::get_id(), m_newest}};
+        m_newest = &end.call;
         lock.unlock();
         function();
     }
@@ -69,12 +68,12 @@ public:
     }
 
 private:
-    struct Entry
+    /// On the stack of the calling thread.
+    struct Call
     {
         Thing const* thing;
         std::thread::id thread;
-
-        bool operator==(Entry const&) const = default;
+        Call* older;
     };
 
     struct Wait
@@ -83,12 +82,16 @@ private:
         ThreadWait thread;
     };
 
-    void end(Entry const& entry)
+    void end(Call const& call)
     {
-        m_entries.erase(std::find(m_entries.begin(), m_entries.end(), entry));
+        Call** link = &m_newest;
+        while (*link != &call) {
+            link = &(*link)->older;
+        }
+        *link = call.older;
         for (Wait* const wait : m_waits) {
-            if (wait->thing == entry.thing) {
-                wait->thread.onDone(entry.thread);
+            if (wait->thing == call.thing) {
+                wait->thread.onDone(call.thread);
                 m_ended.notify_all();
             }
         }
@@ -97,15 +100,16 @@ private:
     ThreadWait::Threads othersIn(Thing const* thing) const
     {
         ThreadWait::Threads others;
-        for (Entry const& entry : m_entries) {
-            if (entry.thing == thing && entry.thread != std::this_thread::get_id()) {
-                others.push_back(entry.thread);
+        for (Call const* call = m_newest; call; call = call->older) {
+            if (call->thing == thing && call->thread != std::this_thread::get_id()) {
+                others.push_back(call->thread);
             }
         }
         return others;
     }
 
-    std::vector<Entry> m_entries;
+    /// The calls in progress.
+    Call* m_newest = nullptr;
     std::vector<Wait*> m_waits;
     std::condition_variable_any m_ended;
 };

@@ -1,8 +1,7 @@
 #include "events/EventManagerImplementation.h"
 
-#include "Qv/YieldingLock.h"
+#include "Qv/CallsUnderWay.h"
 #include "QvPlatform/Log.h"
-#include "QvPlatform/QvThread.h"
 #include "application/QvApplication.h"
 #include "events/EventIDList.h"
 #include "events/QvEventDispatcher.h"
@@ -13,7 +12,6 @@
 #include <boost/container/small_vector.hpp>
 
 #include <algorithm>
-#include <atomic>
 #include <mutex>
 #include <utility>
 
@@ -24,17 +22,7 @@ namespace QvSim {
 class EventManagerImplementation::EventCallback
 {
 public:
-    struct Release
-    {
-        void operator()(EventCallback* used) const
-        {
-            if (used->m_userCount.fetch_sub(1, std::memory_order_acq_rel) == 1) {
-                delete used;
-            }
-        }
-    };
-
-    using User = std::unique_ptr<EventCallback, Release>;
+    using Lock = std::unique_lock<QvPlatform::Mutex>;
 
     EventCallback(EventId id, Callback callback)
         : m_id(id)
@@ -48,119 +36,64 @@ public:
         return mutexOfAll;
     }
 
-    User use()
-    {
-        m_userCount.fetch_add(1, std::memory_order_relaxed);
-        return User(this);
-    }
-
-    void call(EventData const& data) const
+    /// The lock is open during the call. Inline, because all events of a frame come through here.
+    [[gnu::always_inline]] void call(Lock& lock, EventData const& data)
     {
         static constexpr PluginFault kFault{Qv::LogWarn,
             "EventManager: Exception thrown when processing event '%s': %s.\n",
             "EventManager: Unhandled exception thrown when processing event '%s'.\n"};
-        Call const thisCall(*this);
-        callPlugin(
-            kFault, [&] { m_callback(data); }, *this);
+        ++m_userCount;
+        auto const hear = [&] { m_callback(data); };
+        calls().call(lock, this, [&] { callPlugin(kFault, hear, *this); });
+        release(lock);
     }
 
     std::string const& getName() const { return QvSimEventID::getName(m_id.getValue()); }
 
-    /// Called when the last handle is destroyed: returns when no other thread is in a call. The waiting thread looks
-    /// each millisecond, because a signal at the end of each call would slow down every event.
-    void waitForOthers() const
+    /// Called when the last handle is destroyed: returns when no other thread is in a call.
+    void end()
     {
-        std::unique_lock lock(mutex());
-        Wait const wait{*this, Call::innermost};
-        // Two threads may each be in a call, and each end the registration that the other one is calling. The second of
-        // them does not wait, or both would wait for ever.
-        if (isHeldUpBy(*this, wait.calls)) {
-            return;
-        }
-        waits().push_back(&wait);
-        while (m_userCount.load(std::memory_order_acquire) > 1 + countCalls(wait.calls)) {
-            lock.unlock();
-            {
-                Qv::YieldingLock::Pause const pause;
-                Qv::QvThreadSleep(1);
-            }
-            lock.lock();
-        }
-        std::erase(waits(), &wait);
+        Lock lock(mutex());
+        calls().waitForOthers(lock, this);
+        release(lock);
     }
 
 private:
-    /// A call in progress, on the stack of its thread.
-    struct Call
-    {
-        explicit Call(EventCallback const& called)
-            : callback(called)
-            , outer(std::exchange(innermost, this))
-        {
-        }
-
-        ~Call() { innermost = outer; }
-
-        EventCallback const& callback;
-        Call const* const outer;
-
-        static constinit thread_local Call const* innermost;
-    };
-
-    /// A thread that waits for the calls to a callback, and the calls that it is in itself.
-    struct Wait
-    {
-        EventCallback const& callback;
-        Call const* calls;
-    };
-
     /// Guarded by the mutex.
-    static std::vector<Wait const*>& waits()
+    static Qv::CallsUnderWay<EventCallback>& calls()
     {
-        static auto& all = *new std::vector<Wait const*>;
-        return all;
+        static auto& callsOfAll = *new Qv::CallsUnderWay<EventCallback>;
+        return callsOfAll;
     }
 
-    int countCalls(Call const* call) const
+    void release(Lock& lock)
     {
-        int count = 0;
-        for (; call; call = call->outer) {
-            count += &call->callback == this;
+        if (--m_userCount == 0) {
+            lock.unlock();
+            delete this;
+            lock.lock();
         }
-        return count;
-    }
-
-    /// True when a thread that is in a call to the callback waits for one of `calls`, directly or by way of other
-    /// waiting threads.
-    static bool isHeldUpBy(EventCallback const& callback, Call const* calls)
-    {
-        return std::any_of(waits().begin(), waits().end(), [&](Wait const* wait) {
-            return callback.countCalls(wait->calls) > 0 &&
-                   (wait->callback.countCalls(calls) > 0 || isHeldUpBy(wait->callback, calls));
-        });
     }
 
     EventId m_id;
     Callback m_callback;
-    std::atomic<int> m_userCount = 1;
+    /// Guarded by the mutex.
+    int m_userCount = 1;
 };
-
-constinit thread_local EventManagerImplementation::EventCallback::Call const*
-    EventManagerImplementation::EventCallback::Call::innermost = nullptr;
 
 /// Shared by the handles of one registration, which ends with the last of them.
 class EventManagerImplementation::Handles : public Qv::QvRefCount
 {
 public:
-    explicit Handles(EventCallback::User callback)
-        : m_callback(std::move(callback))
+    explicit Handles(EventCallback* callback)
+        : m_callback(callback)
     {
     }
 
-    ~Handles() override { m_callback->waitForOthers(); }
+    ~Handles() override { m_callback->end(); }
 
 private:
-    EventCallback::User m_callback;
+    EventCallback* const m_callback;
 };
 
 /// Observes the handles as a weak pointer does, but takes no memory and can be copied while they are destroyed.
@@ -168,13 +101,17 @@ struct EventManagerImplementation::Registration
 {
     bool isLive() const { return !handles->isDeleted(); }
 
-    /// Null when the last handle has been destroyed. To be called under the mutex, for which waitForOthers() has to
-    /// wait.
-    EventCallback::User use() const { return isLive() ? callback->use() : nullptr; }
-
     std::shared_ptr<Qv::QvRefCount::RefCountData> handles;
+    /// To be used only while the mutex is locked and isLive() is true: the last handle lets the callback go under this
+    /// mutex.
     EventCallback* callback;
 };
+
+inline void EventManagerImplementation::Registrations::cleanUp()
+{
+    std::erase_if(entries, [](Registration const& entry) { return !entry.isLive(); });
+    nextCleanUp = std::max<std::size_t>(16, 2 * entries.size());
+}
 
 /// Removes ended registrations only when their number may have doubled, so that an addition takes the same time however
 /// many there are.
@@ -184,12 +121,6 @@ void EventManagerImplementation::Registrations::add(Registration registration)
         cleanUp();
     }
     entries.push_back(std::move(registration));
-}
-
-void EventManagerImplementation::Registrations::cleanUp()
-{
-    std::erase_if(entries, [](Registration const& entry) { return !entry.isLive(); });
-    nextCleanUp = std::max<std::size_t>(16, 2 * entries.size());
 }
 
 namespace {
@@ -235,7 +166,7 @@ EventManagerImplementation::~EventManagerImplementation()
 EventListener EventManagerImplementation::registerListener(EventId id, Callback callback)
 {
     auto* const record = new EventCallback(id, std::move(callback));
-    Qv::QvSmartPtr<Handles> const handles(new Handles(EventCallback::User(record)));
+    Qv::QvSmartPtr<Handles> const handles(new Handles(record));
     std::lock_guard const lock(m_mutex);
     Registrations& registrations = m_registrations[id];
     bool const isFirst = registrations.entries.empty();
@@ -248,40 +179,30 @@ EventListener EventManagerImplementation::registerListener(EventId id, Callback 
 
 void EventManagerImplementation::listenEvent(QvSimEvent const& event)
 {
-    // Most events have one callback. It is held at once, so that no list has to be copied.
-    EventCallback::User first;
-    boost::container::small_vector<Registration, 8> others;
-    {
-        std::lock_guard const lock(m_mutex);
-        auto const found = m_registrations.find(EventId(event.ID()));
-        if (found == m_registrations.end()) {
-            return;
-        }
-        found->second.cleanUp();
-        std::vector<Registration> const& entries = found->second.entries;
-        if (entries.empty()) {
-            m_registrations.erase(found);
-            QvEventDispatcher::unregisterListener(event.ID(), this);
-            return;
-        }
-        first = entries.front().use();
-        others.assign(entries.begin() + 1, entries.end());
+    // A callback may destroy the manager, but not this mutex.
+    EventCallback::Lock lock(m_mutex);
+    auto const found = m_registrations.find(EventId(event.ID()));
+    if (found == m_registrations.end()) {
+        return;
     }
-    // A callback may destroy the manager.
-    QvPlatform::Mutex& mutex = m_mutex;
+    found->second.cleanUp();
+    std::vector<Registration> const& entries = found->second.entries;
+    if (entries.empty()) {
+        m_registrations.erase(found);
+        QvEventDispatcher::unregisterListener(event.ID(), this);
+        return;
+    }
+    // Most events have one callback, for which no list has to be copied.
+    EventCallback& first = *entries.front().callback;
+    boost::container::small_vector<Registration, 8> others;
+    others.assign(entries.begin() + 1, entries.end());
     LentPayload const payload(event.m_payload);
-    auto const call = [&](EventCallback::User callback) {
-        if (callback) {
-            payload.data._rewind();
-            callback->call(payload.data);
-        }
-    };
-    call(std::move(first));
+    first.call(lock, payload.data);
     for (Registration const& other : others) {
-        std::unique_lock lock(mutex);
-        EventCallback::User callback = other.use();
-        lock.unlock();
-        call(std::move(callback));
+        if (other.isLive()) {
+            payload.data._rewind();
+            other.callback->call(lock, payload.data);
+        }
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "../Qv/EndDuringCall.h"
 #include "CountedAllocations.h"
+#include "Qv/SharedListeners.h"
 #include "Qv/YieldingLock.h"
 #include "RecordedLog.h"
 #include "events/EventListenerList.h"
@@ -230,27 +231,43 @@ TEST_F(EventManagerTest, NoOtherThreadIsInACallbackWhoseHandleHasGone)
     EXPECT_EQ(m_heard, "5");
 }
 
-/// Neither waits for the other.
-TEST_F(EventManagerTest, CallbacksOnTwoThreadsMayEndEachOther)
+/// A callback ends what another thread is calling, while that call ends the callback's handle. Neither waits for the
+/// other.
+TEST_F(EventManagerTest, CallsOnTwoThreadsMayEndEachOther)
 {
+    struct Listener
+    {
+    };
     EventId const otherId = EventManagerImplementation::createInternalEventId("EventManagerTest: Other event");
-    std::latch bothRun(2);
-    std::atomic<int> finished = 0;
-    EventListener first;
-    EventListener second;
-    auto const endOther = [&](EventListener& other) {
-        return [&, what = std::make_shared<int>(1)](EventData const&) {
+    for (bool const otherIsEvent : {true, false}) {
+        std::latch bothRun(2);
+        std::atomic<int> finished = 0;
+        Qv::SharedListeners<Listener> others;
+        Listener other;
+        others.add(&other);
+        EventListener otherEvent;
+        EventListener event = m_manager.registerListener(m_id, [&, what = std::make_shared<int>(1)](EventData const&) {
             bothRun.arrive_and_wait();
-            other.unregister();
+            otherIsEvent ? otherEvent.unregister() : others.remove(&other);
+            finished += *what;
+        });
+        auto const endEvent = [&, what = std::make_shared<int>(1)] {
+            bothRun.arrive_and_wait();
+            event.unregister();
             finished += *what;
         };
-    };
-    first = m_manager.registerListener(m_id, endOther(second));
-    second = m_manager.registerListener(otherId, endOther(first));
-    std::thread thread([&] { EventManagerImplementation::sendEventLocallyImmediately(otherId, EventData()); });
-    EventManagerImplementation::sendEventLocallyImmediately(m_id, EventData());
-    thread.join();
-    EXPECT_EQ(finished, 2);
+        otherEvent = m_manager.registerListener(otherId, [endEvent](EventData const&) { endEvent(); });
+        std::thread thread([&] {
+            if (otherIsEvent) {
+                EventManagerImplementation::sendEventLocallyImmediately(otherId, EventData());
+            } else {
+                others.call(&other, [&](Listener*) { endEvent(); });
+            }
+        });
+        EventManagerImplementation::sendEventLocallyImmediately(m_id, EventData());
+        thread.join();
+        EXPECT_EQ(finished, 2);
+    }
 }
 
 /// As when a constructor of content ends a handle, and the callback makes content itself.
