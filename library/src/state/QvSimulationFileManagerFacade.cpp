@@ -1,6 +1,7 @@
 #include "state/QvSimulationFileManagerFacade.h"
 
 #include "Qv/AllSteps.h"
+#include "Qv/CallsUnderWay.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/Mutex.h"
 #include "application/ApplicationContext.h"
@@ -9,6 +10,7 @@
 #include "events/EventManagerInternal.h"
 #include "state/QvSimulationFileManagerImpl.h"
 
+#include <algorithm>
 #include <functional>
 #include <mutex>
 #include <set>
@@ -66,22 +68,31 @@ class QvSimulationFileManagerFacade::Private : public std::enable_shared_from_th
 public:
     /// Answers a detached context when there is no application.
     ApplicationContext connectToSimulationFileManager();
-    void close();
+    void addRequest(QvUuid const& requestId);
     void tellOfMissingApplication(RequestHook hook, QvUuid const& requestId, std::string const& name);
 
-    std::set<QvUuid> m_pendingRequests;
-    Listeners m_listeners;
-    EventListenerList m_eventListeners;
-    /// Held while listeners are called, so that no listener is called after unregisterListener() has returned.
-    QvPlatform::Mutex m_mutex;
+    void addListener(Listener* listener);
+    /// Returns when no other thread is in a call to the listener.
+    void removeListener(Listener* listener);
+    Listeners getListeners();
 
 private:
+    /// Calls the function under no lock. Does nothing when the listener has been removed.
+    template <class Function>
+    void call(Listener* listener, Function const& function);
     void listen(EventManager& events, EventId event, Hook hook, RequestHook requestHook);
     void onEvent(EventData const& data, Hook hook, RequestHook requestHook);
+    /// False when the request is not one of this facade, or has been answered.
+    bool takeRequest(QvUuid const& requestId);
 
+    /// Guards all of this. Nobody is called while it is held.
+    QvPlatform::Mutex m_mutex;
+    std::set<QvUuid> m_pendingRequests;
+    Listeners m_listeners;
+    Qv::CallsUnderWay<Listener> m_calls;
+    EventListenerList m_eventListeners;
     /// Of the application whose events the facade listens to.
     std::weak_ptr<ApplicationContextData> m_applicationData;
-    bool m_isClosed = false;
 };
 
 /// A request in the queue of the simulation thread. If it is destroyed before it has run, the application has ended,
@@ -130,6 +141,8 @@ private:
 
 ApplicationContext QvSimulationFileManagerFacade::Private::connectToSimulationFileManager()
 {
+    // Ends after the unlock, because it waits for callbacks that need the mutex.
+    EventListenerList formerListeners;
     std::lock_guard const lock(m_mutex);
     std::lock_guard const applicationLock(applicationMutex());
     if (!sApplication) {
@@ -138,7 +151,7 @@ ApplicationContext QvSimulationFileManagerFacade::Private::connectToSimulationFi
     ApplicationContext const context = sApplication->getApplicationContext();
     if (m_applicationData.lock() != context.getData()) {
         m_applicationData = context.getData();
-        m_eventListeners.unregister();
+        std::swap(formerListeners, m_eventListeners);
         EventManager& events = *context.getEventManager();
         listen(events, kObjectLoadedEventID, &Listener::onObjectLoaded, &Listener::onRequestedObjectLoaded);
         listen(events, kObjectUnloadedEventID, &Listener::onObjectUnloaded, &Listener::onRequestedObjectUnloaded);
@@ -167,17 +180,15 @@ void QvSimulationFileManagerFacade::Private::onEvent(EventData const& data, Hook
     data >> requestId >> text >> value;
     auto const result = static_cast<Listener::RequestResult>(value);
 
-    std::lock_guard const lock(m_mutex);
-    bool const isOwn = requestHook && m_pendingRequests.erase(requestId) > 0;
-    Listeners const listeners = m_listeners;
+    bool const isOwn = requestHook && takeRequest(requestId);
     // A listener that throws must not keep the others from hearing the result.
     Qv::AllSteps steps;
-    for (auto const& listener : listeners) {
-        if (result == Listener::kRequestSucceeded && !m_isClosed) {
-            steps.run([&] { ((*listener).*hook)(text); });
+    for (auto const& listener : getListeners()) {
+        if (result == Listener::kRequestSucceeded) {
+            steps.run([&] { call(listener.get(), [&] { ((*listener).*hook)(text); }); });
         }
-        if (isOwn && !m_isClosed) {
-            steps.run([&] { ((*listener).*requestHook)(requestId, text, result); });
+        if (isOwn) {
+            steps.run([&] { call(listener.get(), [&] { ((*listener).*requestHook)(requestId, text, result); }); });
         }
     }
     steps.finish();
@@ -186,26 +197,60 @@ void QvSimulationFileManagerFacade::Private::onEvent(EventData const& data, Hook
 void QvSimulationFileManagerFacade::Private::tellOfMissingApplication(
     RequestHook hook, QvUuid const& requestId, std::string const& name)
 {
-    Listeners listeners;
-    {
-        std::lock_guard const lock(m_mutex);
-        m_pendingRequests.erase(requestId);
-        listeners = m_listeners;
-    }
-    for (auto const& listener : listeners) {
+    takeRequest(requestId);
+    for (auto const& listener : getListeners()) {
         try {
-            ((*listener).*hook)(requestId, name, Listener::kRequestNoApplication);
+            call(listener.get(), [&] { ((*listener).*hook)(requestId, name, Listener::kRequestNoApplication); });
         } catch (...) {
             Qv::LogErrorNoThrow("QvSimulationFileManagerFacade: a listener has thrown an exception.\n");
         }
     }
 }
 
-void QvSimulationFileManagerFacade::Private::close()
+void QvSimulationFileManagerFacade::Private::addRequest(QvUuid const& requestId)
 {
     std::lock_guard const lock(m_mutex);
-    m_isClosed = true;
-    m_eventListeners.unregister();
+    m_pendingRequests.insert(requestId);
+}
+
+bool QvSimulationFileManagerFacade::Private::takeRequest(QvUuid const& requestId)
+{
+    std::lock_guard const lock(m_mutex);
+    return m_pendingRequests.erase(requestId) > 0;
+}
+
+void QvSimulationFileManagerFacade::Private::addListener(Listener* listener)
+{
+    std::lock_guard const lock(m_mutex);
+    m_listeners.push_back(listener);
+}
+
+void QvSimulationFileManagerFacade::Private::removeListener(Listener* listener)
+{
+    // The last reference may be here. Then the listener's destructor runs after the unlock.
+    Qv::QvSmartPtr<Listener> removed;
+    std::unique_lock lock(m_mutex);
+    if (auto* const entry = std::find(m_listeners.begin(), m_listeners.end(), listener); entry != m_listeners.end()) {
+        removed = *entry;
+        m_listeners.erase(entry);
+        listener->m_facade = nullptr;
+    }
+    m_calls.waitForOthers(lock, listener);
+}
+
+Listeners QvSimulationFileManagerFacade::Private::getListeners()
+{
+    std::lock_guard const lock(m_mutex);
+    return m_listeners;
+}
+
+template <class Function>
+void QvSimulationFileManagerFacade::Private::call(Listener* listener, Function const& function)
+{
+    std::unique_lock lock(m_mutex);
+    if (std::find(m_listeners.begin(), m_listeners.end(), listener) != m_listeners.end()) {
+        m_calls.call(lock, listener, function);
+    }
 }
 
 // The facade
@@ -218,7 +263,6 @@ QvSimulationFileManagerFacade::QvSimulationFileManagerFacade()
 
 QvSimulationFileManagerFacade::~QvSimulationFileManagerFacade()
 {
-    m_private->close();
     clearListeners();
 }
 
@@ -253,10 +297,7 @@ QvUuid QvSimulationFileManagerFacade::send(
     ApplicationContext const context = m_private->connectToSimulationFileManager();
     if (context.getData()) {
         // Noted first: the result may come before executeLater() has returned.
-        {
-            std::lock_guard const lock(m_private->m_mutex);
-            m_private->m_pendingRequests.insert(id);
-        }
+        m_private->addRequest(id);
         context.executeLater(
             [context, request = std::move(request), call = std::move(call)] { request->arrive(context, call); });
     }
@@ -271,37 +312,25 @@ bool QvSimulationFileManagerFacade::registerListener(Listener* listener)
     if (!listener || !listener->m_facade.compare_exchange_strong(nobody, this)) {
         return false;
     }
-    std::lock_guard const lock(m_private->m_mutex);
-    m_private->m_listeners.push_back(listener);
+    m_private->addListener(listener);
     return true;
 }
 
 void QvSimulationFileManagerFacade::unregisterListener(Listener* listener)
 {
-    if (!listener || listener->m_facade != this) {
-        return;
-    }
-    // The facade may have the last reference to the listener, whose destructor has to run outside the lock.
-    Qv::QvSmartPtr<Listener> const held(listener);
-    std::lock_guard const lock(m_private->m_mutex);
-    m_private->m_listeners.eraseOnce(held);
-    listener->m_facade = nullptr;
+    m_private->removeListener(listener);
 }
 
 void QvSimulationFileManagerFacade::clearListeners()
 {
-    Listeners released;
-    std::lock_guard const lock(m_private->m_mutex);
-    std::swap(released, m_private->m_listeners);
-    for (auto const& listener : released) {
-        listener->m_facade = nullptr;
+    for (auto const& listener : getListeners()) {
+        m_private->removeListener(listener.get());
     }
 }
 
 Qv::QvArray<Qv::QvSmartPtr<QvSimulationFileManagerFacade::Listener>> QvSimulationFileManagerFacade::getListeners() const
 {
-    std::lock_guard const lock(m_private->m_mutex);
-    return m_private->m_listeners;
+    return m_private->getListeners();
 }
 
 } // namespace QvSim

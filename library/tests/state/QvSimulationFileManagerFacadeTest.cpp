@@ -2,6 +2,7 @@
 
 #include "../application/TestApplication.h"
 #include "TruckFiles.h"
+#include "events/EventManagerInternal.h"
 
 #include <gtest/gtest.h>
 
@@ -207,4 +208,22 @@ TEST_F(FacadeTest, EachRequestOfAnotherThreadIsAnsweredOnce)
     isDone = true;
     thread.join();
     EXPECT_EQ(m_notes->ended, requests);
+}
+
+/// The events reach callbacks of facades that another thread is destroying.
+TEST_F(FacadeTest, FacadesComeAndGoWhileObjectsAreLoaded)
+{
+    std::atomic<bool> isDone = false;
+    std::thread thread([&] {
+        for (int i = 0; i < 500; ++i) {
+            Facade const facades[20];
+        }
+        isDone = true;
+    });
+    EventData loaded;
+    loaded << QvUuid::NullUuid() << std::string("Crane") << 0;
+    while (!isDone) {
+        EventManagerInternal::sendEventLocallyImmediately(kObjectLoadedEventID, loaded);
+    }
+    thread.join();
 }
