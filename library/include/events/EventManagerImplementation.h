@@ -1,21 +1,15 @@
 #pragma once
 
-#include "QvPlatform/Mutex.h"
 #include "events/EventManager.h"
-#include "events/QvSimEventListener.h"
 
-#include <cstddef>
 #include <cstdint>
-#include <map>
-#include <vector>
 
 namespace QvSim {
 
 /// The application's event manager. The application owns it.
 ///
-/// Callbacks run outside the lock: they may register, drop handles and send. The manager's mutex is taken before the
-/// dispatcher's.
-class EventManagerImplementation : public EventManager, private QvSimEventListener
+/// Callbacks run outside the lock: they may register, drop handles and send, and end the manager.
+class EventManagerImplementation : public EventManager
 {
 public:
     EventManagerImplementation();
@@ -43,25 +37,10 @@ public:
     void dispatchRemotely();
 
 private:
-    class EventCallback;
+    struct EventCallback;
     class Handles;
-    struct Registration;
+    class Registrations;
 
-    /// The callbacks of one event, in the order of their registration. Removed ones stay until cleanUp().
-    struct Registrations
-    {
-        void add(Registration registration);
-        void cleanUp();
-
-        std::vector<Registration> entries;
-        std::size_t nextCleanUp = 0;
-    };
-
-    void listenEvent(QvSimEvent const& event) override;
-
-    std::map<EventId, Registrations> m_registrations;
-    /// The same for all managers, because a handle may outlive its manager.
-    QvPlatform::Mutex& m_mutex;
     EventListener m_ownListener;
 };
 

@@ -7,11 +7,14 @@
 #include "events/QvEventDispatcher.h"
 #include "events/QvSimEvent.h"
 #include "events/QvSimEventID.h"
+#include "events/QvSimEventListener.h"
 #include "extensions/CallPlugin.h"
 
 #include <boost/container/small_vector.hpp>
 
 #include <algorithm>
+#include <iterator>
+#include <map>
 #include <mutex>
 #include <utility>
 
@@ -19,108 +22,148 @@ namespace QvSim {
 
 /// The callback of a registration. Its handles together count as one user, and so does each call; the last user deletes
 /// it.
-class EventManagerImplementation::EventCallback
+struct EventManagerImplementation::EventCallback
+{
+    std::string const& getName() const { return QvSimEventID::getName(id.getValue()); }
+
+    EventId id;
+    Callback callback;
+    /// Guarded by the mutex of the registrations.
+    int userCount = 1;
+};
+
+/// The registrations of all managers. There is one object of this class for the process, which is never destroyed:
+/// another thread may be delivering an event when a manager ends, and handles may outlive their manager.
+class EventManagerImplementation::Registrations : public QvSimEventListener
 {
 public:
-    using Lock = std::unique_lock<QvPlatform::Mutex>;
-
-    EventCallback(EventId id, Callback callback)
-        : m_id(id)
-        , m_callback(std::move(callback))
+    static Registrations& instance()
     {
+        static auto& theRegistrations = *new Registrations;
+        return theRegistrations;
     }
 
-    static QvPlatform::Mutex& mutex()
-    {
-        static auto& mutexOfAll = *new QvPlatform::Mutex;
-        return mutexOfAll;
-    }
-
-    /// The lock is open during the call. Inline, because all events of a frame come through here.
-    [[gnu::always_inline]] void call(Lock& lock, EventData const& data)
-    {
-        static constexpr PluginFault kFault{Qv::LogWarn,
-            "EventManager: Exception thrown when processing event '%s': %s.\n",
-            "EventManager: Unhandled exception thrown when processing event '%s'.\n"};
-        ++m_userCount;
-        auto const hear = [&] { m_callback(data); };
-        calls().call(lock, this, [&] { callPlugin(kFault, hear, *this); });
-        release(lock);
-    }
-
-    std::string const& getName() const { return QvSimEventID::getName(m_id.getValue()); }
-
-    /// Called when the last handle is destroyed: returns when no other thread is in a call.
-    void end()
-    {
-        Lock lock(mutex());
-        calls().waitForOthers(lock, this);
-        release(lock);
-    }
+    EventListener add(EventManagerImplementation const* manager, EventId id, Callback callback);
+    void removeAll(EventManagerImplementation const* manager);
+    /// Called when the last handle is destroyed: returns when no other thread is in a call to the callback.
+    void end(EventCallback& callback);
+    void listenEvent(QvSimEvent const& event) override;
 
 private:
-    /// Guarded by the mutex.
-    static Qv::CallsUnderWay<EventCallback>& calls()
-    {
-        static auto& callsOfAll = *new Qv::CallsUnderWay<EventCallback>;
-        return callsOfAll;
-    }
+    using Lock = std::unique_lock<QvPlatform::Mutex>;
 
-    void release(Lock& lock)
-    {
-        if (--m_userCount == 0) {
-            lock.unlock();
-            delete this;
-            lock.lock();
-        }
-    }
+    struct Entry;
 
-    EventId m_id;
-    Callback m_callback;
-    /// Guarded by the mutex.
-    int m_userCount = 1;
+    /// The callbacks of one event, in the order of their registration. Ended ones stay until cleanUp().
+    struct Entries
+    {
+        void cleanUp();
+
+        std::vector<Entry> all;
+        std::size_t nextCleanUp = 0;
+    };
+
+    void call(Lock& lock, EventCallback& callback, EventData const& data);
+    static void release(Lock& lock, EventCallback& callback);
+
+    /// Guards all of this. It is unlocked while a callback runs.
+    QvPlatform::Mutex m_mutex;
+    std::map<EventId, Entries> m_entries;
+    Qv::CallsUnderWay<EventCallback> m_calls;
 };
 
 /// Shared by the handles of one registration, which ends with the last of them.
 class EventManagerImplementation::Handles : public Qv::QvRefCount
 {
 public:
-    explicit Handles(EventCallback* callback)
+    explicit Handles(EventCallback& callback)
         : m_callback(callback)
     {
     }
 
-    ~Handles() override { m_callback->end(); }
+    ~Handles() override { Registrations::instance().end(m_callback); }
 
 private:
-    EventCallback* const m_callback;
+    EventCallback& m_callback;
 };
 
-/// Observes the handles as a weak pointer does, but takes no memory and can be copied while they are destroyed.
-struct EventManagerImplementation::Registration
+struct EventManagerImplementation::Registrations::Entry
 {
     bool isLive() const { return !handles->isDeleted(); }
 
+    EventManagerImplementation const* manager;
+    /// Observes the handles as a weak pointer does, but takes no memory and can be copied while they are destroyed.
     std::shared_ptr<Qv::QvRefCount::RefCountData> handles;
     /// To be used only while the mutex is locked and isLive() is true: the last handle lets the callback go under this
     /// mutex.
     EventCallback* callback;
 };
 
-inline void EventManagerImplementation::Registrations::cleanUp()
+inline void EventManagerImplementation::Registrations::Entries::cleanUp()
 {
-    std::erase_if(entries, [](Registration const& entry) { return !entry.isLive(); });
-    nextCleanUp = std::max<std::size_t>(16, 2 * entries.size());
+    std::erase_if(all, [](Entry const& entry) { return !entry.isLive(); });
+    nextCleanUp = std::max<std::size_t>(16, 2 * all.size());
 }
 
-/// Removes ended registrations only when their number may have doubled, so that an addition takes the same time however
-/// many there are.
-void EventManagerImplementation::Registrations::add(Registration registration)
+EventListener EventManagerImplementation::Registrations::add(
+    EventManagerImplementation const* manager, EventId id, Callback callback)
 {
-    if (entries.size() >= nextCleanUp) {
-        cleanUp();
+    auto* const record = new EventCallback{id, std::move(callback)};
+    Qv::QvSmartPtr<Handles> const handles(new Handles(*record));
+    std::lock_guard const lock(m_mutex);
+    Entries& entries = m_entries[id];
+    if (entries.all.empty()) {
+        QvEventDispatcher::registerListener(id.getValue(), this);
     }
-    entries.push_back(std::move(registration));
+    // Ended entries are removed only when their number may have doubled, so that an addition takes the same time
+    // however many there are.
+    if (entries.all.size() >= entries.nextCleanUp) {
+        entries.cleanUp();
+    }
+    entries.all.push_back({manager, handles->_getRefCountData(), record});
+    return createListener(handles);
+}
+
+void EventManagerImplementation::Registrations::removeAll(EventManagerImplementation const* manager)
+{
+    std::lock_guard const lock(m_mutex);
+    for (auto event = m_entries.begin(); event != m_entries.end();) {
+        auto const next = std::next(event);
+        std::erase_if(event->second.all, [&](Entry const& entry) { return entry.manager == manager; });
+        if (event->second.all.empty()) {
+            QvEventDispatcher::unregisterListener(event->first.getValue(), this);
+            m_entries.erase(event);
+        }
+        event = next;
+    }
+}
+
+void EventManagerImplementation::Registrations::end(EventCallback& callback)
+{
+    Lock lock(m_mutex);
+    m_calls.waitForOthers(lock, &callback);
+    release(lock, callback);
+}
+
+void EventManagerImplementation::Registrations::release(Lock& lock, EventCallback& callback)
+{
+    if (--callback.userCount == 0) {
+        lock.unlock();
+        delete &callback;
+        lock.lock();
+    }
+}
+
+/// Inline, because all events of a frame come through here.
+[[gnu::always_inline]] inline void EventManagerImplementation::Registrations::call(
+    Lock& lock, EventCallback& callback, EventData const& data)
+{
+    static constexpr PluginFault kFault{Qv::LogWarn, "EventManager: Exception thrown when processing event '%s': %s.\n",
+        "EventManager: Unhandled exception thrown when processing event '%s'.\n"};
+    ++callback.userCount;
+    auto const hear = [&] { callback.callback(data); };
+    m_calls.call(lock, &callback, [&] { callPlugin(kFault, hear, callback); });
+    release(lock, callback);
 }
 
 namespace {
@@ -147,63 +190,48 @@ QvSimEvent makeEvent(EventId id, EventData const& data)
 
 } // namespace
 
+void EventManagerImplementation::Registrations::listenEvent(QvSimEvent const& event)
+{
+    Lock lock(m_mutex);
+    auto const found = m_entries.find(EventId(event.ID()));
+    if (found == m_entries.end()) {
+        return;
+    }
+    found->second.cleanUp();
+    std::vector<Entry> const& entries = found->second.all;
+    if (entries.empty()) {
+        m_entries.erase(found);
+        QvEventDispatcher::unregisterListener(event.ID(), this);
+        return;
+    }
+    // Most events have one callback, for which no list has to be copied.
+    EventCallback& first = *entries.front().callback;
+    boost::container::small_vector<Entry, 8> others;
+    others.assign(entries.begin() + 1, entries.end());
+    LentPayload const payload(event.m_payload);
+    call(lock, first, payload.data);
+    for (Entry const& other : others) {
+        if (other.isLive()) {
+            payload.data._rewind();
+            call(lock, *other.callback, payload.data);
+        }
+    }
+}
+
 EventManagerImplementation::EventManagerImplementation()
-    : m_mutex(EventCallback::mutex())
-    , m_ownListener(registerListener(QvApplication::kNewNetworkApplicationAddedEvent,
+    : m_ownListener(registerListener(QvApplication::kNewNetworkApplicationAddedEvent,
           Callback([](EventData const&) { EventIDList::instance()._publishLocalEventIDs(); })))
 {
 }
 
 EventManagerImplementation::~EventManagerImplementation()
 {
-    m_ownListener.unregister();
-    std::lock_guard const lock(m_mutex);
-    for (auto const& [id, registrations] : m_registrations) {
-        QvEventDispatcher::unregisterListener(id.getValue(), this);
-    }
+    Registrations::instance().removeAll(this);
 }
 
 EventListener EventManagerImplementation::registerListener(EventId id, Callback callback)
 {
-    auto* const record = new EventCallback(id, std::move(callback));
-    Qv::QvSmartPtr<Handles> const handles(new Handles(record));
-    std::lock_guard const lock(m_mutex);
-    Registrations& registrations = m_registrations[id];
-    bool const isFirst = registrations.entries.empty();
-    registrations.add({handles->_getRefCountData(), record});
-    if (isFirst) {
-        QvEventDispatcher::registerListener(id.getValue(), this);
-    }
-    return createListener(handles);
-}
-
-void EventManagerImplementation::listenEvent(QvSimEvent const& event)
-{
-    // A callback may destroy the manager, but not this mutex.
-    EventCallback::Lock lock(m_mutex);
-    auto const found = m_registrations.find(EventId(event.ID()));
-    if (found == m_registrations.end()) {
-        return;
-    }
-    found->second.cleanUp();
-    std::vector<Registration> const& entries = found->second.entries;
-    if (entries.empty()) {
-        m_registrations.erase(found);
-        QvEventDispatcher::unregisterListener(event.ID(), this);
-        return;
-    }
-    // Most events have one callback, for which no list has to be copied.
-    EventCallback& first = *entries.front().callback;
-    boost::container::small_vector<Registration, 8> others;
-    others.assign(entries.begin() + 1, entries.end());
-    LentPayload const payload(event.m_payload);
-    first.call(lock, payload.data);
-    for (Registration const& other : others) {
-        if (other.isLive()) {
-            payload.data._rewind();
-            other.callback->call(lock, payload.data);
-        }
-    }
+    return Registrations::instance().add(this, id, std::move(callback));
 }
 
 bool EventManagerImplementation::sendEvent(EventId id, EventData const& data)

@@ -289,3 +289,17 @@ TEST_F(EventManagerTest, ACallbackGetsTheLockUnderWhichItsHandleEnds)
     ending.join();
     EXPECT_EQ(m_heard, "locked");
 }
+
+TEST_F(EventManagerTest, ManagersEndWhileAnotherThreadSends)
+{
+    std::atomic<int> heard = 0;
+    std::jthread const sending([&](std::stop_token const& stop) {
+        while (!stop.stop_requested()) {
+            EventManagerImplementation::sendEventLocallyImmediately(m_id, EventData());
+        }
+    });
+    while (heard < 1000) {
+        EventManagerImplementation manager;
+        EventListener const listener = manager.registerListener(m_id, [&](EventData const&) { ++heard; });
+    }
+}
