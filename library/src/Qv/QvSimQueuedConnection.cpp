@@ -1,9 +1,6 @@
 #include "Qv/QvSimQueuedConnection.h"
 
 #include "Qv/QvConnectionFunctor.h"
-#include "Qv/QvRefCount.h"
-#include "Qv/QvSmartPtr.h"
-#include "Qv/QvWeakPtr.h"
 #include "QvData/FieldBase.h"
 #include "QvData/Reference.h"
 #include "QvPlatform/Log.h"
@@ -31,27 +28,33 @@ struct QueuedConnectionData
     std::unique_ptr<QvData::FieldBase> value;
 };
 
-/// Keeps the values that are on their way and hands them to their sinks. Lives as long as a queued connection does;
-/// values that still wait then are deleted with it.
+/// Keeps the values that are on their way and hands them to their sinks. Values that still wait when the last queued
+/// connection ends are dropped. The handler itself is never destroyed: connections end on any thread, and another one
+/// may be delivering an event to it.
 ///
 /// Events carry tickets, not addresses: other processes could send any number.
-class EventHandler : public QvSim::QvSimEventListener, public QvRefCount
+class EventHandler : public QvSim::QvSimEventListener
 {
 public:
-    static QvSmartPtr<EventHandler> current()
+    static EventHandler& instance()
     {
-        static auto& shared = *new QvWeakPtr<EventHandler>;
-        QvSmartPtr<EventHandler> handler = shared.lock();
-        if (!handler) {
-            handler = new EventHandler;
-            shared = handler;
-        }
+        static auto& handler = *new EventHandler;
         return handler;
     }
 
-    ~EventHandler() override
+    void addConnection()
     {
-        QvSim::QvEventDispatcher::unregisterListener(QvSimQueuedConnection::kQueuedConnectionEvent, this);
+        std::lock_guard const lock(m_mutex);
+        ++m_connectionCount;
+    }
+
+    void removeConnection()
+    {
+        std::unordered_map<std::uint64_t, QueuedConnectionData> dropped; // Destroyed after the unlock.
+        std::lock_guard const lock(m_mutex);
+        if (--m_connectionCount == 0) {
+            dropped.swap(m_waiting);
+        }
     }
 
     void post(QvData::FieldBase const& source, QvData::Reference<QvData::FieldBase> const& sink)
@@ -95,6 +98,7 @@ private:
     QvPlatform::Mutex m_mutex;
     std::unordered_map<std::uint64_t, QueuedConnectionData> m_waiting;
     std::uint64_t m_lastTicket = 0;
+    int m_connectionCount = 0;
 };
 
 class QueuedConnectionFunctor : public QvConnectionFunctor
@@ -103,9 +107,11 @@ public:
     QueuedConnectionFunctor(QvData::FieldBase& source, QvData::FieldBase& sink)
         : m_source(source)
         , m_sink(sink)
-        , m_handler(EventHandler::current())
     {
+        EventHandler::instance().addConnection();
     }
+
+    ~QueuedConnectionFunctor() override { EventHandler::instance().removeConnection(); }
 
     void disable() override { m_enabled = false; }
 
@@ -113,7 +119,7 @@ public:
 
     bool isEnabled() const override { return m_enabled; }
 
-    void transfer(QvData::FieldBase const*) override { m_handler->post(m_source, &m_sink); }
+    void transfer(QvData::FieldBase const*) override { EventHandler::instance().post(m_source, &m_sink); }
 
     virtual QvData::FieldBase* getSource() const { return &m_source; }
 
@@ -122,7 +128,6 @@ public:
 private:
     QvData::FieldBase& m_source;
     QvData::FieldBase& m_sink;
-    QvSmartPtr<EventHandler> m_handler;
 };
 
 void assertGiven(void const* field, char const* message)

@@ -9,9 +9,11 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 using Qv::QvSimQueuedConnection;
@@ -106,4 +108,21 @@ TEST_F(QvSimQueuedConnectionTest, FieldsThatDoNotConvertAreNotConnected)
     ASSERT_EQ(log.messages().size(), 1u);
     EXPECT_EQ(log.messages()[0].text, "QvSimQueuedConnection: could not create connection from " + m_source.getPath() +
                                           " -> " + container.getPath() + ". Check that types match. \n");
+}
+
+/// As threads do that read devices: each connects a field of its own to one of the simulation.
+TEST_F(QvSimQueuedConnectionTest, ConnectionsOfOtherThreadsComeAndGoDuringFrames)
+{
+    std::atomic<bool> isDone = false;
+    std::thread thread([&] {
+        Field<int> source;
+        for (int i = 0; i < 5000; ++i) {
+            QvSimQueuedConnection const connection(&source, m_sink.get());
+        }
+        isDone = true;
+    });
+    while (!isDone) {
+        QvEventDispatcher::dispatchLocalEvents();
+    }
+    thread.join();
 }
