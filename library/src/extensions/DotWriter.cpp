@@ -2,12 +2,14 @@
 
 #include "Qv/QvConnectionBase.h"
 #include "QvData/FieldBase.h"
+#include "QvPlatform/Mutex.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "training/QvQHLInterface.h"
 
 #include <algorithm>
+#include <mutex>
 #include <ostream>
 
 namespace QvSim {
@@ -19,11 +21,16 @@ bool isLetterOrDigit(char character)
            (character >= 'a' && character <= 'z');
 }
 
-/// The extension may belong to another thread, which is building content with it.
+/// The object may belong to another thread, which is building content with it.
 std::string nameOf(Qv::QvBase const& object)
 {
-    auto const* const extension = dynamic_cast<QvExtension const*>(&object);
-    return extension ? extension->getFieldsContainer()->_getNameOnAnyThread() : object.getName();
+    if (auto const* const extension = dynamic_cast<QvExtension const*>(&object)) {
+        return extension->getFieldsContainer()->_getNameOnAnyThread();
+    }
+    // A connection gets its name when it is first asked for it, and two threads may be writing graphs.
+    static auto& mutex = *new QvPlatform::Mutex;
+    std::lock_guard const lock(mutex);
+    return object.getName();
 }
 
 std::string labelOf(Qv::QvBase const& object, std::string const& id)
@@ -52,7 +59,7 @@ void DotWriter::addConnection(Qv::QvConnectionBase* connection)
     auto const sink = getDotNode(connection->getSinkNode());
     sink->addInput();
     getDotEdge(source->getId(), sink->getId(), connection->isFeedback(), _getConnectionType(connection))
-        ->addConnection(connection->getName());
+        ->addConnection(nameOf(*connection));
 }
 
 std::shared_ptr<DotWriter::DotNode> DotWriter::getDotNode(Qv::QvBase* object)

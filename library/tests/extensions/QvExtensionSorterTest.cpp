@@ -2,6 +2,7 @@
 
 #include "../Qv/EndDuringCall.h"
 #include "Qv/QvConnectionBase.h"
+#include "Qv/QvConnectionFactory.h"
 #include "QvData/Field.h"
 #include "QvData/FieldListener.h"
 #include "RecordedLog.h"
@@ -537,7 +538,7 @@ TEST_F(ExtensionSorter, WritesTheGraph)
                           "\tWheel -> Road[style=dashed,label=\"grip\\n\"];\n}");
 }
 
-/// A loader's thread builds content and drops it.
+/// A loader's thread builds content, writes the graph as well, and drops the content.
 TEST_F(ExtensionSorter, WritesTheGraphWhileAnotherThreadWorksOnItsContent)
 {
     std::atomic<bool> isOver = false;
@@ -549,7 +550,9 @@ TEST_F(ExtensionSorter, WritesTheGraphWhileAnotherThreadWorksOnItsContent)
             auto* const input = wheel->addInput("torque", QvData::Types::kDoubleType, 0);
             car->add(engine.get());
             car->add(wheel.get());
-            new Connection(*torque, *input);
+            Qv::QvConnectionFactory::_create(torque, input, false);
+            std::ostringstream text;
+            m_sorter.toDot(text);
         }
     });
     for (int i = 0; i < 2000; ++i) {
