@@ -18,21 +18,19 @@ using namespace QvSim;
 
 namespace {
 
-constexpr std::size_t kFieldsPerExtension = 100;
-using Indexes = std::make_index_sequence<kFieldsPerExtension>;
-
 /// An extension whose outputs feed the inputs of the next one.
+template <std::size_t FieldCount>
 class Machine : public IExtension
 {
 public:
     explicit Machine(QvExtension* proxy)
-        : Machine(proxy, Indexes())
+        : Machine(proxy, std::make_index_sequence<FieldCount>())
     {
     }
 
     void feed(Machine& next)
     {
-        for (std::size_t i = 0; i < kFieldsPerExtension; ++i) {
+        for (std::size_t i = 0; i < FieldCount; ++i) {
             Qv::QvConnectionFactory::_create(&outputs[i], &next.m_inputs[i], false);
         }
     }
@@ -47,13 +45,14 @@ private:
     }
 
 public:
-    QvData::Field<int> outputs[kFieldsPerExtension];
+    QvData::Field<int> outputs[FieldCount];
 
 private:
-    QvData::Field<int> m_inputs[kFieldsPerExtension];
+    QvData::Field<int> m_inputs[FieldCount];
 };
 
 /// The content of one process: machines with so many outputs together, and extensions that nothing is connected with.
+template <std::size_t FieldsPerMachine = 100>
 class Content
 {
 public:
@@ -61,7 +60,7 @@ public:
         : serialization(mode)
     {
         serialization.setContent(m_dispatcher.get(), nullptr);
-        while (m_machines.size() * kFieldsPerExtension < static_cast<std::size_t>(fieldCount)) {
+        while (m_machines.size() * FieldsPerMachine < static_cast<std::size_t>(fieldCount)) {
             addMachine(std::to_string(mode), std::to_string(m_machines.size()));
         }
         for (std::int64_t i = 0; i < othersCount; ++i) {
@@ -69,13 +68,16 @@ public:
         }
     }
 
-    void change()
+    /// Gives every so many-th output a new value.
+    void change(std::size_t distance = 1)
     {
         ++m_round;
-        for (Machine* const machine : m_machines) {
-            for (QvData::Field<int>& output : machine->outputs) {
-                output.setValue(m_round);
+        std::size_t next = 0;
+        for (auto* const machine : m_machines) {
+            for (; next < FieldsPerMachine; next += distance) {
+                machine->outputs[next].setValue(m_round);
             }
+            next -= FieldsPerMachine;
         }
     }
 
@@ -88,7 +90,7 @@ private:
         auto id = QvContentID::createFromUuid(QvUuid::createFromName(name));
         id.setFile(process);
         extension->_setContentID(id);
-        auto* const machine = new Machine(extension.get());
+        auto* const machine = new Machine<FieldsPerMachine>(extension.get());
         if (!m_machines.empty()) {
             machine->feed(*m_machines.back());
         } else {
@@ -99,14 +101,14 @@ private:
     }
 
     Qv::QvSmartPtr<QvContentDispatcher> const m_dispatcher{new QvContentDispatcher};
-    std::vector<Machine*> m_machines;
+    std::vector<Machine<FieldsPerMachine>*> m_machines;
     int m_round = 0;
 };
 
 /// The bytes of a frame copied in memory, for comparison with the frames below.
 void bytesCopied(benchmark::State& state)
 {
-    Content master(QvContentSerialization::kMaster, state.range(), 0);
+    Content<> master(QvContentSerialization::kMaster, state.range(), 0);
     SlaveData frame;
     master.serialization.saveContentState(frame);
     std::vector<char> copy(frame.mExtensionsBytes);
@@ -123,7 +125,7 @@ BENCHMARK(bytesCopied)->Arg(100000)->Unit(benchmark::kMicrosecond);
 /// What changed values cost without any frame, in a process that has nothing to do with others.
 void valuesSetByHand(benchmark::State& state)
 {
-    Content content(QvContentSerialization::kStandalone, state.range(), 0);
+    Content<> content(QvContentSerialization::kStandalone, state.range(), 0);
     for (auto _ : state) {
         content.change();
     }
@@ -133,7 +135,7 @@ BENCHMARK(valuesSetByHand)->Arg(100000)->Unit(benchmark::kMicrosecond);
 
 void frameWritten(benchmark::State& state)
 {
-    Content master(QvContentSerialization::kMaster, state.range(0), state.range(1));
+    Content<> master(QvContentSerialization::kMaster, state.range(0), state.range(1));
     SlaveData frame;
     for (auto _ : state) {
         master.serialization.saveContentState(frame);
@@ -147,16 +149,18 @@ BENCHMARK(frameWritten)
     ->Args({1000, 100000})
     ->Unit(benchmark::kMicrosecond);
 
-/// With "changed" every field has another value in every frame; setting these is not counted.
+/// "changed" is the share of the fields, in percent, that have another value in every frame; setting these is not
+/// counted.
+template <std::size_t FieldsPerMachine>
 void frameApplied(benchmark::State& state)
 {
-    Content master(QvContentSerialization::kMaster, state.range(0), 0);
-    Content slave(QvContentSerialization::kSlave, state.range(0), state.range(2));
+    Content<FieldsPerMachine> master(QvContentSerialization::kMaster, state.range(0), 0);
+    Content<FieldsPerMachine> slave(QvContentSerialization::kSlave, state.range(0), state.range(2));
     SlaveData frames[2];
     for (SlaveData& frame : frames) {
         master.serialization.saveContentState(frame);
         if (state.range(1) != 0) {
-            master.change();
+            master.change(100 / static_cast<std::size_t>(state.range(1)));
         }
     }
     std::size_t round = 0;
@@ -165,12 +169,19 @@ void frameApplied(benchmark::State& state)
     }
 }
 
-BENCHMARK(frameApplied)
+BENCHMARK(frameApplied<100>)
     ->ArgNames({"fields", "changed", "otherExtensions"})
     ->Args({100000, 0, 0})
-    ->Args({100000, 1, 0})
+    ->Args({100000, 100, 0})
     ->Args({1000, 0, 0})
     ->Args({1000, 0, 100000})
+    ->Unit(benchmark::kMicrosecond);
+
+/// A large harbour: each extension has one field that others follow.
+BENCHMARK(frameApplied<1>)
+    ->ArgNames({"fields", "changed", "otherExtensions"})
+    ->Args({72000, 0, 0})
+    ->Args({72000, 10, 0})
     ->Unit(benchmark::kMicrosecond);
 
 /// Content that comes into a master and leaves it, with the frames after both. The time is given for one field: it must
@@ -178,7 +189,7 @@ BENCHMARK(frameApplied)
 void contentComesAndGoes(benchmark::State& state)
 {
     for (auto _ : state) {
-        Content master(QvContentSerialization::kMaster, state.range(), 0);
+        Content<> master(QvContentSerialization::kMaster, state.range(), 0);
         SlaveData frame;
         master.serialization.saveContentState(frame);
     }

@@ -9,6 +9,7 @@ namespace QvSim {
 
 class ByteReader;
 class SlaveData;
+struct FieldHeader;
 
 /// What frames say of large vectors, for whoever passes over these frames: each tells only what has changed since the
 /// one before it, and later ones build on that. It goes with the next frame that is applied. One thread at a time.
@@ -27,7 +28,7 @@ public:
     void moveTo(SlaveData& frame);
 
 private:
-    void addExtension(ByteReader& bytes);
+    void addExtension(ByteReader& bytes, FieldHeader& header);
 
     std::uint32_t m_count = 0;
     std::string m_records;

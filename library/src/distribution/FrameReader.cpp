@@ -3,6 +3,7 @@
 #include "FixedRecord.h"
 #include "Qv/FlagGuard.h"
 #include "Qv/PortableStream.h"
+#include "Qv/QvConnectionBase.h"
 #include "QvData/Container.h"
 #include "QvData/ExtensionField.h"
 #include "QvData/VectorBase.h"
@@ -32,9 +33,7 @@ namespace {
 
 using QvData::FieldBase;
 using QvData::Types::DataTypeEnum;
-using QvSerializationUtils::fetchValue;
 using QvSerializationUtils::FixedRecord;
-using QvSerializationUtils::kFetchAhead;
 
 QvProfilingSectionInfo const* const kVectorsSection =
     QvProfiler::registerSection("CompleteVectors", "Network", "Content Serialization vectors");
@@ -202,14 +201,28 @@ void FrameReader::readExtensions(Payload& bytes)
         return;
     }
     ++m_frame;
+    m_valuesRead = 0;
     m_statistics.beginFrame(count);
-    Caches::iterator next = mDeserializationCaches.begin();
+    std::size_t next = 0;
     for (std::uint32_t i = 0; i < count && !bytes.hasFailed(); ++i) {
         readExtension(bytes, i, next);
     }
+    applyLateValues();
+    sortCaches();
+    gatherValues();
     if (!bytes.hasFailed()) {
         m_hasFailed = false;
         dropUnusedCaches(count);
+    }
+}
+
+void FrameReader::onConnectionChanged(Qv::QvConnectionBase const& connection)
+{
+    onContentChanged();
+    FieldBase const* const sink = connection.getSink();
+    // A master reads no frames and would collect these keys for ever.
+    if (sink && !mDeserializationCaches.empty()) {
+        m_reconnected.push_back(m_context.keyOf(*sink));
     }
 }
 
@@ -218,8 +231,8 @@ void FrameReader::refreshCaches()
 {
     m_unknownProducers.clear();
     m_context.forgetLostVectors();
-    for (auto& [key, cache] : mDeserializationCaches) {
-        QvExtension const* const extension = (*m_context.mExtensionHashMap)[key];
+    for (DeserializationCache& cache : mDeserializationCaches) {
+        QvExtension const* const extension = (*m_context.mExtensionHashMap)[cache.key];
         bool const isOther = std::exchange(cache.extension, extension) != extension;
         // Another extension may have the address of the former one.
         cache.waiter = nullptr;
@@ -229,16 +242,22 @@ void FrameReader::refreshCaches()
             }
         }
     }
+    for (RawID const& key : std::exchange(m_reconnected, {})) {
+        if (DeserializationCache* const cache = findSortedCache(key)) {
+            cache->hasValues = false;
+        }
+    }
 }
 
 void FrameReader::dropUnusedCaches(std::uint32_t extensionCount)
 {
     if (mDeserializationCaches.size() != extensionCount) {
-        std::erase_if(mDeserializationCaches, [&](auto const& entry) { return entry.second.lastFrame != m_frame; });
+        std::erase_if(mDeserializationCaches, [&](auto const& cache) { return cache.lastFrame != m_frame; });
+        m_sortedCaches = mDeserializationCaches.size();
     }
 }
 
-void FrameReader::readExtension(Payload& bytes, std::uint32_t index, Caches::iterator& next)
+void FrameReader::readExtension(Payload& bytes, std::uint32_t index, std::size_t& next)
 {
     RawID key;
     std::size_t fieldCount = 0;
@@ -247,26 +266,33 @@ void FrameReader::readExtension(Payload& bytes, std::uint32_t index, Caches::ite
         bytes.fail();
         return;
     }
-    DeserializationCache& cache = findCache(key, fieldCount, next);
+    DeserializationCache& cache = findCache(key, next);
+    cache.lastFrame = m_frame;
+    if (cache.fields.size() != fieldCount) {
+        std::vector<FieldCache>(fieldCount).swap(cache.fields);
+        cache.hasValues = false;
+        cache.extension = (*m_context.mExtensionHashMap)[key];
+    }
     m_ownership.startExtension(cache.extension);
     FrameStatistics::ExtensionScope scope(m_statistics, index, key, fieldCount);
     std::string_view const fields = bytes.getBlock();
     bool const isAsBefore = cache.hasValues && cache.fixedSize != 0 && cache.fixedSize <= fields.size();
+    std::size_t const lateCount = m_lateValues.size();
     if (isAsBefore && !scope.countsBytes() && applyValues(cache.values, fields)) {
         bytes.skip(cache.fixedSize);
     } else {
-        readFields(cache, key, scope, bytes);
+        m_lateValues.resize(lateCount);
+        readFields(cache, scope, bytes);
     }
 }
 
-void FrameReader::readFields(
-    DeserializationCache& extension, RawID const& key, FrameStatistics::ExtensionScope& scope, Payload& bytes)
+void FrameReader::readFields(DeserializationCache& extension, FrameStatistics::ExtensionScope& scope, Payload& bytes)
 {
     std::string_view const fields = bytes.getBlock();
     for (std::size_t i = 0; i < extension.fields.size(); ++i) {
         FieldCache& cache = extension.fields[i];
         std::size_t const start = fields.size() - bytes.getBlock().size();
-        if (bytes.hasFailed() || !_deserializeBasicFieldInfoFast(extension, cache, key, bytes)) {
+        if (bytes.hasFailed() || !_deserializeBasicFieldInfoFast(extension, cache, bytes)) {
             bytes.fail();
             cache.valueStart = 0;
             continue;
@@ -277,7 +303,7 @@ void FrameReader::readFields(
         }
     }
     if (!extension.hasValues) {
-        collectValues(extension, (*m_context.mExtensionHashMap)[key]);
+        collectValues(extension);
     }
     for (FieldCache const& cache : extension.fields) {
         if (cache.value) {
@@ -300,22 +326,60 @@ void FrameReader::_deserializeExtensionFieldsInfo(Payload& bytes, RawID& key, st
     }
 }
 
-/// The extensions of a frame stand in the order of the caches: as a rule it is the next one.
-FrameReader::DeserializationCache& FrameReader::findCache(
-    RawID const& key, std::size_t fieldCount, Caches::iterator& next)
+/// Null for an extension that no former frame had.
+FrameReader::DeserializationCache* FrameReader::findSortedCache(RawID const& key)
 {
-    if (next == mDeserializationCaches.end() || next->first != key) {
-        next = mDeserializationCaches.try_emplace(key).first;
+    std::span const caches(mDeserializationCaches.data(), m_sortedCaches);
+    auto const found = std::ranges::lower_bound(caches, key, {}, &DeserializationCache::key);
+    return found != caches.end() && found->key == key ? &*found : nullptr;
+}
+
+/// The extensions of a frame stand in the order of the caches: as a rule it is the next one.
+FrameReader::DeserializationCache& FrameReader::findCache(RawID const& key, std::size_t& next)
+{
+    if (next >= m_sortedCaches || mDeserializationCaches[next].key != key) {
+        DeserializationCache const* const cache = findSortedCache(key);
+        if (!cache) {
+            DeserializationCache& added = mDeserializationCaches.emplace_back();
+            added.key = key;
+            return added;
+        }
+        next = static_cast<std::size_t>(cache - mDeserializationCaches.data());
     }
-    DeserializationCache& cache = next->second;
-    ++next;
-    cache.lastFrame = m_frame;
-    if (cache.fields.size() != fieldCount) {
-        std::vector<FieldCache>(fieldCount).swap(cache.fields);
-        cache.hasValues = false;
-        cache.extension = (*m_context.mExtensionHashMap)[key];
+    return mDeserializationCaches[next++];
+}
+
+void FrameReader::sortCaches()
+{
+    if (m_sortedCaches != mDeserializationCaches.size()) {
+        std::ranges::sort(mDeserializationCaches, {}, &DeserializationCache::key);
+        m_sortedCaches = mDeserializationCaches.size();
     }
-    return cache;
+}
+
+/// Puts the values of all extensions into one piece of memory again.
+void FrameReader::gatherValues()
+{
+    if (m_newValues.empty()) {
+        return;
+    }
+    std::size_t count = 0;
+    for (DeserializationCache const& cache : mDeserializationCaches) {
+        count += cache.values.size();
+    }
+    std::vector<FixedValue> values(count);
+    FixedValue* next = values.data();
+    for (DeserializationCache& cache : mDeserializationCaches) {
+        std::span const former = std::exchange(cache.values, {next, cache.values.size()});
+        next = std::copy(former.begin(), former.end(), next);
+        for (FieldCache& field : cache.fields) {
+            if (field.value) {
+                field.value = cache.values.data() + (field.value - former.data());
+            }
+        }
+    }
+    m_fixedValues = std::move(values);
+    m_newValues.clear();
 }
 
 // Fields
@@ -336,8 +400,7 @@ void FrameReader::FieldCache::forget()
 }
 
 /// Values of a fixed size are only found: applyValues() takes them from there.
-bool FrameReader::_deserializeBasicFieldInfoFast(
-    DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes)
+bool FrameReader::_deserializeBasicFieldInfoFast(DeserializationCache& extension, FieldCache& cache, Payload& bytes)
 {
     std::string_view const rest = bytes.getBlock();
     bool const isKnown = cache.signature != kUnknownHeader && cache.headerSize <= rest.size() &&
@@ -345,7 +408,7 @@ bool FrameReader::_deserializeBasicFieldInfoFast(
                          signatureBefore(rest, cache.headerSize) == cache.signature;
     if (isKnown) {
         bytes.skip(cache.headerSize);
-    } else if (!learnField(extension, cache, key, bytes)) {
+    } else if (!learnField(extension, cache, bytes)) {
         return false;
     }
     if (FixedRecord const* const value = FixedRecord::of(cache.type)) {
@@ -365,7 +428,7 @@ bool FrameReader::_deserializeBasicFieldInfoFast(
 }
 
 /// Reads the header and looks for the field.
-bool FrameReader::learnField(DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes)
+bool FrameReader::learnField(DeserializationCache& extension, FieldCache& cache, Payload& bytes)
 {
     m_statistics.forgetFields();
     extension.hasValues = false;
@@ -375,7 +438,7 @@ bool FrameReader::learnField(DeserializationCache& extension, FieldCache& cache,
     if (bytes.hasFailed()) {
         return false;
     }
-    FieldBase& field = findField(key, m_header.path);
+    FieldBase& field = findField(extension.key, m_header.path);
     if (m_header.type > QvData::Types::kMatrix44FloatType) {
         reportFailure(field);
         return false;
@@ -384,7 +447,7 @@ bool FrameReader::learnField(DeserializationCache& extension, FieldCache& cache,
     bool const isMissing = !field.isValid() || (FixedRecord::of(cache.type) && field.getType() != cache.type);
     cache.watch(isMissing ? nullptr : &field);
     if (isMissing) {
-        waitForFields(extension, key);
+        waitForFields(extension);
     } else {
         m_ownership.onFieldInFrames(field);
     }
@@ -394,22 +457,19 @@ bool FrameReader::learnField(DeserializationCache& extension, FieldCache& cache,
 }
 
 /// They may come later than the first frame that has them.
-void FrameReader::waitForFields(DeserializationCache& cache, RawID const& key)
+void FrameReader::waitForFields(DeserializationCache& cache)
 {
     // The one that the cache knows may have ended since the frame began.
-    QvExtension* const extension = (*m_context.mExtensionHashMap)[key];
+    QvExtension* const extension = (*m_context.mExtensionHashMap)[cache.key];
     if (extension && !cache.waiter) {
-        cache.waiter = extension->getFieldsContainer()->getMissingFields().wait([this, &cache] {
-            cache.waiter = nullptr;
-            onContentChanged();
-        });
+        cache.waiter = extension->getFieldsContainer()->getMissingFields().wait([this] { onContentChanged(); });
     }
 }
 
 /// In the order in which the fields stand in the extension. That is mostly the order of the memory, too: what a change
 /// of one field reaches lies near what that of the next one reaches. And in every run the observers hear of the values
 /// in the same order.
-void FrameReader::collectValues(DeserializationCache& cache, QvExtension const* extension)
+void FrameReader::collectValues(DeserializationCache& cache)
 {
     std::vector<FieldCache*> fields;
     cache.fixedSize = 0;
@@ -424,36 +484,55 @@ void FrameReader::collectValues(DeserializationCache& cache, QvExtension const* 
         cache.fixedSize = 0;
     }
     std::unordered_map<FieldBase const*, std::size_t> places;
-    if (extension) {
+    if (QvExtension const* const extension = (*m_context.mExtensionHashMap)[cache.key]) {
         numberFields(*extension->getFieldsContainer(), places);
     }
     std::ranges::stable_sort(fields, {}, [&](FieldCache const* field) { return places[field->get()]; });
-    cache.values.resize(fields.size());
+    cache.values = m_newValues.emplace_back(fields.size());
     for (std::size_t i = 0; i < fields.size(); ++i) {
         fields[i]->value = &cache.values[i];
-        cache.values[i] = {fields[i]->get(), fields[i]->signature, 0, fields[i]->type};
+        FieldBase* const field = fields[i]->get();
+        bool const isLate = field && field->_getIncomingConnections().size() > 1;
+        cache.values[i] = {field, fields[i]->signature, 0, fields[i]->type, isLate};
     }
     cache.hasValues = true;
 }
 
 /// Takes the values of a fixed size from where they stand. False when another field stands there, or one is gone: the
 /// rest is taken all the same.
-bool FrameReader::applyValues(std::vector<FixedValue> const& values, std::string_view fields)
+bool FrameReader::applyValues(std::span<FixedValue const> values, std::string_view fields)
 {
     bool isComplete = true;
-    for (std::size_t i = 0; i < values.size(); ++i) {
-        fetchValue(values[std::min(i + kFetchAhead, values.size() - 1)].field);
-        FixedValue const& value = values[i];
+    for (FixedValue const& value : values) {
+        QvSerializationUtils::fetchValues(m_fixedValues, m_valuesRead++);
         if (signatureBefore(fields, value.start) != value.signature) {
             isComplete = false;
             continue;
         }
-        std::string_view const record(fields.data() + value.start, fields.size() - value.start);
-        if (value.field && m_ownership.shouldWriteValue(*value.field)) {
-            m_arrivals.run([&] { FixedRecord::of(value.type)->load(*value.field, record.data()); });
+        char const* const record = fields.data() + value.start;
+        if (value.isLate) {
+            m_lateValues.push_back({&value, record});
+        } else {
+            applyValue(value, record);
         }
     }
     return isComplete;
+}
+
+void FrameReader::applyValue(FixedValue const& value, char const* record)
+{
+    if (value.field && m_ownership.shouldWriteValue(*value.field)) {
+        m_arrivals.run([&] { FixedRecord::of(value.type)->load(*value.field, record); });
+    }
+}
+
+void FrameReader::applyLateValues()
+{
+    for (LateValue const& late : m_lateValues) {
+        m_ownership.startExtension(late.value->field ? late.value->field->getOwnerExtension() : nullptr);
+        applyValue(*late.value, late.record);
+    }
+    m_lateValues.clear();
 }
 
 FieldBase& FrameReader::findField(RawID const& key, ExtensionFieldPath const& path) const
@@ -559,7 +638,7 @@ void FrameReader::readChange(QvSimEvent const& event)
 std::vector<FieldBase const*> FrameReader::getRestoredFields() const
 {
     std::vector<FieldBase const*> fields;
-    for (auto const& [key, extension] : mDeserializationCaches) {
+    for (DeserializationCache const& extension : mDeserializationCaches) {
         for (FieldCache const& cache : extension.fields) {
             if (cache.get()) {
                 fields.push_back(cache.get());

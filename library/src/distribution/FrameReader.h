@@ -11,12 +11,16 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <map>
 #include <optional>
 #include <set>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
+
+namespace Qv {
+class QvConnectionBase;
+}
 
 namespace QvSim {
 
@@ -48,6 +52,8 @@ public:
 
     /// What was missing may be there now, and the other way round.
     void onContentChanged() { mCacheDirty = true; }
+    /// Called for a connection that has come or gone.
+    void onConnectionChanged(Qv::QvConnectionBase const& connection);
 
     /// The fields that the last frames went to, in their order.
     std::vector<QvData::FieldBase const*> getRestoredFields() const;
@@ -65,6 +71,16 @@ private:
         /// Counted from the first field of the extension; 0 when the frame ends before it.
         std::uint32_t start;
         QvData::Types::DataTypeEnum type;
+        /// Several connections feed the field, so it is set after all other fields: when these are set, the connections
+        /// bring their values, and one of them would replace the value of the frame.
+        bool isLate;
+    };
+
+    /// A value that waits until all other fields of the frame are set.
+    struct LateValue
+    {
+        FixedValue const* value;
+        char const* record;
     };
 
     /// One field of the frame.
@@ -83,22 +99,21 @@ private:
         FixedValue* value = nullptr;
     };
 
-    /// One extension of the frame.
+    /// One extension of the frame. What most frames need of it comes first.
     struct DeserializationCache
     {
+        RawID key;
         QvExtension const* extension = nullptr;
-        /// Set while the extension lacks some of the fields.
-        MissingFields::Waiter waiter;
-        std::vector<FieldCache> fields;
-        std::uint32_t lastFrame = 0;
-        std::vector<FixedValue> values;
-        /// False once one of the fields was looked for again.
-        bool hasValues = false;
+        std::span<FixedValue> values;
         /// The bytes of all fields together; 0 when that may change from frame to frame.
         std::size_t fixedSize = 0;
+        std::uint32_t lastFrame = 0;
+        /// False once one of the fields was looked for again.
+        bool hasValues = false;
+        std::vector<FieldCache> fields;
+        /// Set while the extension lacks some of the fields.
+        MissingFields::Waiter waiter;
     };
-
-    using Caches = std::map<RawID, DeserializationCache>;
 
     class Payload;
 
@@ -106,20 +121,23 @@ private:
     void _readSlaveDataProducers(Payload& bytes);
     void readProducer(RawID const& key);
     void readExtensions(Payload& bytes);
-    void readExtension(Payload& bytes, std::uint32_t index, Caches::iterator& next);
+    void readExtension(Payload& bytes, std::uint32_t index, std::size_t& next);
     void _deserializeExtensionFieldsInfo(Payload& bytes, RawID& key, std::size_t& fieldCount);
-    DeserializationCache& findCache(RawID const& key, std::size_t fieldCount, Caches::iterator& next);
+    DeserializationCache* findSortedCache(RawID const& key);
+    DeserializationCache& findCache(RawID const& key, std::size_t& next);
     void refreshCaches();
+    void sortCaches();
     void dropUnusedCaches(std::uint32_t extensionCount);
+    void gatherValues();
 
-    void readFields(
-        DeserializationCache& extension, RawID const& key, FrameStatistics::ExtensionScope& scope, Payload& bytes);
-    bool _deserializeBasicFieldInfoFast(
-        DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes);
-    bool learnField(DeserializationCache& extension, FieldCache& cache, RawID const& key, Payload& bytes);
-    void waitForFields(DeserializationCache& cache, RawID const& key);
-    static void collectValues(DeserializationCache& cache, QvExtension const* extension);
-    bool applyValues(std::vector<FixedValue> const& values, std::string_view fields);
+    void readFields(DeserializationCache& extension, FrameStatistics::ExtensionScope& scope, Payload& bytes);
+    bool _deserializeBasicFieldInfoFast(DeserializationCache& extension, FieldCache& cache, Payload& bytes);
+    bool learnField(DeserializationCache& extension, FieldCache& cache, Payload& bytes);
+    void waitForFields(DeserializationCache& cache);
+    void collectValues(DeserializationCache& cache);
+    bool applyValues(std::span<FixedValue const> values, std::string_view fields);
+    void applyValue(FixedValue const& value, char const* record);
+    void applyLateValues();
     bool _deserializeFullFieldInfo(Payload& bytes, QvSerializationUtils::FieldTreeReader& values, bool isChange);
     std::optional<FieldOwnership::Stamp> findStamp(
         Payload const& value, QvData::Types::DataTypeEnum type, QvSerializationUtils::FieldTreeReader& values) const;
@@ -133,7 +151,20 @@ private:
     FieldOwnership& m_ownership;
     FrameStatistics& m_statistics;
     QvSerializationUtils::FieldTreeReader m_values;
-    Caches mDeserializationCaches;
+    /// Sorted by raw id, as the extensions of a frame are. New ones are appended while a frame is read, and sorted in
+    /// at its end.
+    std::vector<DeserializationCache> mDeserializationCaches;
+    std::size_t m_sortedCaches = 0;
+    /// The values of all extensions, one after the other. Every frame passes over them, and would wait for the memory
+    /// ten times as long if each extension had its own.
+    std::vector<FixedValue> m_fixedValues;
+    /// How many values of this frame were looked at: normally the index of the next one in m_fixedValues.
+    std::size_t m_valuesRead = 0;
+    /// Values of extensions that this frame has brought or changed, until gatherValues() moves them to the others.
+    std::vector<std::vector<FixedValue>> m_newValues;
+    std::vector<LateValue> m_lateValues;
+    /// Extensions of which an input has got or lost a connection since the last frame.
+    std::vector<RawID> m_reconnected;
     bool mCacheDirty = false;
     bool m_isReading = false;
     /// Whoever hears of a value may throw: the rest of the frame arrives all the same.

@@ -17,9 +17,6 @@
 
 namespace QvSim {
 
-using QvSerializationUtils::fetchValue;
-using QvSerializationUtils::kFetchAhead;
-
 namespace {
 
 QvProfilingSectionInfo const* const kCleanupSection =
@@ -143,13 +140,12 @@ void FrameWriter::writeRecords(ReplicatedFields::Block const& extension, std::si
 {
     ReplicatedFields::Content& content = m_fields.getContent();
     auto const* const records = content.records.data() + extension.firstRecord;
-    std::size_t const lastOfAll = content.records.size() - extension.firstRecord - 1;
     char* const image = content.image.data() + extension.imageStart;
     std::size_t written = first == 0 ? 0 : endOf(records[first - 1]);
     ByteWriter bytes(stream);
     for (std::size_t i = first; i < last; ++i) {
         ReplicatedFields::Record const& record = records[i];
-        fetchValue(records[std::min(i + kFetchAhead, lastOfAll)].field);
+        QvSerializationUtils::fetchValues(content.records, extension.firstRecord + i);
         if (record.value) {
             // One that ended when another one was asked for its value keeps the last one for this frame.
             if (record.field) {

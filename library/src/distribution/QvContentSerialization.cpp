@@ -252,7 +252,7 @@ bool QvContentSerialization::isOnSimulationThread() const
 void QvContentSerialization::_addConnection(Qv::QvConnectionBase const* connection)
 {
     if (isOnSimulationThread()) {
-        m_reader->onContentChanged();
+        m_reader->onConnectionChanged(*connection);
         m_rules->_addConnection(*connection);
     }
 }
@@ -260,7 +260,7 @@ void QvContentSerialization::_addConnection(Qv::QvConnectionBase const* connecti
 void QvContentSerialization::_removeConnection(Qv::QvConnectionBase const* connection)
 {
     if (isOnSimulationThread()) {
-        m_reader->onContentChanged();
+        m_reader->onConnectionChanged(*connection);
         m_rules->_removeConnection(*connection);
     }
 }

@@ -20,7 +20,10 @@ enum class ReplicationReason : std::uint8_t
     /// It belongs to a device, and the master's frames carry it: a mapping may be connected there and not here.
     kNeededByMaster = 32,
     /// A control interface leads to it. The master alone drives machines, and the slaves follow.
-    kControlled = 64
+    kControlled = 64,
+    /// Several connections feed it, and it has the value of the source that changed last. Slaves cannot tell which one
+    /// that was: they set the sources in the order of the frame.
+    kFedBySeveral = 128
 };
 
 class ReplicationReasons

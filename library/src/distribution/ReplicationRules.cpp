@@ -190,8 +190,23 @@ ReplicationRules::Replicated ReplicationRules::replicatedBy(Qv::QvConnectionBase
     return {leavesInterface ? sink : source, leavesInterface};
 }
 
+bool ReplicationRules::isFedBySeveral(FieldBase const& field)
+{
+    QvData::Types::DataTypeEnum const type = field.getType();
+    if (field._getIncomingConnections().size() < 2 || !isInput(field) || type == QvData::Types::kProxyType ||
+        type == QvData::Types::kContainerType) {
+        return false;
+    }
+    QvExtension* const extension = field.getOwnerExtension();
+    return !implementationAs<ILocalExtension>(extension) && !implementationAs<DeviceMapping>(extension);
+}
+
 void ReplicationRules::_addConnection(Qv::QvConnectionBase const& connection)
 {
+    FieldBase const* const sink = connection.getSink();
+    if (sink && isFedBySeveral(*sink)) {
+        _addField(*sink, ReplicationReason::kFedBySeveral);
+    }
     Replicated const replicated = replicatedBy(connection);
     if (replicated.isInterface) {
         _addQhlField(*replicated.field);
@@ -202,6 +217,10 @@ void ReplicationRules::_addConnection(Qv::QvConnectionBase const& connection)
 
 void ReplicationRules::_removeConnection(Qv::QvConnectionBase const& connection)
 {
+    FieldBase const* const sink = connection.getSink();
+    if (sink && sink->_getIncomingConnections().size() == 1) {
+        _removeField(*sink, ReplicationReason::kFedBySeveral);
+    }
     Replicated const replicated = replicatedBy(connection);
     if (replicated.isInterface) {
         if (!isConnectedWithin(*replicated.field)) {

@@ -26,8 +26,10 @@ bool isConnectedWithin(QvData::FieldBase const& interfaceField);
 bool isConnectedOutside(QvData::FieldBase const& interfaceField);
 
 /// Decides which fields are replicated, as content and its connections come and go:
-/// - an input or output that feeds a field of any extension, but for parameters, which follow outputs while editing, and
+/// - an input or output that feeds a field of any extension, but for parameters, which follow outputs while editing,
+/// and
 ///   but for fields of device mappings, which each process has for itself;
+/// - inputs that several connections feed, since only the master knows which of the sources changed last;
 /// - inputs to which a control interface leads;
 /// - fields of an object's interface (QvQHLInterface) once they are changed, as what lies within the object follows
 ///   them;
@@ -66,6 +68,7 @@ private:
     using Fields = std::vector<QvData::Reference<QvData::FieldBase const>>;
 
     Replicated replicatedBy(Qv::QvConnectionBase const& connection) const;
+    static bool isFedBySeveral(QvData::FieldBase const& field);
     void _addField(QvData::FieldBase const& field, ReplicationReason reason);
     void _removeField(QvData::FieldBase const& field, ReplicationReason reason);
     void addFieldsBehind(QvData::FieldBase const& proxy);

@@ -53,12 +53,13 @@ void VectorRecords::add(std::string_view payload)
         auto const [first, second, length] = bytes.get<std::array<std::uint64_t, 3>>();
         bytes.skip(length);
     }
+    FieldHeader header; // Keeps its memory from field to field.
     for (auto extensions = bytes.get<std::uint32_t>(); extensions > 0 && !bytes.hasFailed(); --extensions) {
-        addExtension(bytes);
+        addExtension(bytes, header);
     }
 }
 
-void VectorRecords::addExtension(ByteReader& bytes)
+void VectorRecords::addExtension(ByteReader& bytes, FieldHeader& header)
 {
     std::string_view const origin = bytes.getBlock().substr(0, kOriginSize);
     bytes.skip(kOriginSize);
@@ -66,7 +67,6 @@ void VectorRecords::addExtension(ByteReader& bytes)
     if (fields == 0) {
         fields = bytes.get<std::uint32_t>();
     }
-    FieldHeader header;
     for (; fields > 0 && !bytes.hasFailed(); --fields) {
         std::string_view const record = bytes.getBlock();
         header.read(bytes);

@@ -3,6 +3,7 @@
 #include "RecordedLog.h"
 #include "TwinContent.h"
 #include "application/ISlaveDataProducer.h"
+#include "distribution/UnownedChanges.h"
 
 #include <gtest/gtest.h>
 
@@ -127,6 +128,53 @@ TEST_F(FrameReaderTest, ExtensionsComeAndGoBetweenTheOthers)
     addTo(m_master, "a");
     addTo(m_slave, "a");
     expectFollowing();
+}
+
+TEST_F(FrameReaderTest, AFrameLikeTheLastOneBringsBackWhatHasChangedHere)
+{
+    m_master.addFeeding(m_master.add("pump"), "flow", Types::kIntegerType).setValue(5);
+    QvExtension* pump = &m_slave.add("pump");
+    FieldBase* flow = &m_slave.addFeeding(*pump, "flow", Types::kIntegerType);
+    struct Case
+    {
+        char const* name;
+        std::function<void()> change;
+    };
+    std::vector<Case> const cases{{"nobody has decided on the change",
+                                      [&] {
+                                          UnownedChanges const scope;
+                                          flow->setValue(9);
+                                      }},
+        {"no observer hears of it, as nobody manages the extension",
+            [&] {
+                flow->_setApplicationModeIsEditing(false);
+                flow->setValue(9);
+            }},
+        {"another field stands there",
+            [&] {
+                pump->removeOutput("flow");
+                flow = &m_slave.addFeeding(*pump, "flow", Types::kIntegerType);
+            }},
+        {"another extension stands there",
+            [&] {
+                m_slave.dispatcher->removeExtension(pump);
+                pump = &m_slave.add("pump");
+                flow = &m_slave.addFeeding(*pump, "flow", Types::kIntegerType);
+            }},
+        {"a recording is played", [&] {
+             flow->setValue(9);
+             exchange();
+             EXPECT_EQ(flow->toInteger(), 9);
+             m_application->_setApplicationMode(eApplicationMode::kPlayback);
+         }}};
+    for (Case const& test : cases) {
+        exchange();
+        EXPECT_EQ(flow->toInteger(), 5);
+        test.change();
+        EXPECT_NE(flow->toInteger(), 5) << test.name;
+        exchange();
+        EXPECT_EQ(flow->toInteger(), 5) << test.name;
+    }
 }
 
 /// However the memory is laid out, runs with the same values go the same way.

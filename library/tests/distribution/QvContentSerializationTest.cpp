@@ -250,6 +250,45 @@ TEST_F(QvContentSerializationTest, FieldsThatFeedOthersAreSentAsLongAsTheyDo)
     }
 }
 
+TEST_F(QvContentSerializationTest, AnInputThatSeveralConnectionsFeedShowsTheSameEverywhere)
+{
+    std::vector<FieldBase*> flows[2];
+    std::vector<FieldBase*> speeds;
+    addEverywhere([&](Side& side) {
+        flows[0].push_back(&side.addFeeding(side.add("pump"), "flow", Types::kIntegerType));
+        flows[1].push_back(&side.addFeeding(side.add("spare pump"), "flow", Types::kIntegerType));
+        // Some stand before the pumps in the frame, others between or behind them.
+        for (char const* const name : {"slew", "luff", "hoist", "travel", "crane", "gate"}) {
+            speeds.push_back(side.add(name).addInput("speed", Types::kIntegerType, QvExtension::kLastIndex));
+            for (auto const& flow : flows) {
+                Qv::QvConnectionFactory::_create(flow.back(), speeds.back(), false);
+            }
+        }
+    });
+    int value = 0;
+    for (int const last : {0, 1, 1, 0}) {
+        flows[1 - last][0]->setValue(++value);
+        flows[last][0]->setValue(++value);
+        exchange();
+        EXPECT_EQ(valuesOf(speeds), Values(18, value));
+    }
+}
+
+TEST_F(QvContentSerializationTest, AnInputIsSentWhileSeveralConnectionsFeedIt)
+{
+    Qv::QvSmartPtr<QvExtension> const source(new QvExtension);
+    FieldBase* const flow = source->addOutput("flow", Types::kIntegerType, QvExtension::kLastIndex);
+    FieldBase* const spare = source->addOutput("spare", Types::kIntegerType, QvExtension::kLastIndex);
+    FieldBase* const speed = m_sides[0].add("pump").addInput("speed", Types::kIntegerType, QvExtension::kLastIndex);
+    Qv::QvConnectionFactory::_create(flow, speed, false);
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_EQ(countSentFields(), 0);
+        auto* const second = Qv::QvConnectionFactory::_create(spare, speed, false);
+        EXPECT_EQ(countSentFields(), 1);
+        delete second;
+    }
+}
+
 /// A process that joins after the mode change has not seen what was set before it.
 TEST_F(QvContentSerializationTest, WhatWasSetWhileEditingReachesProcessesThatJoinTheSimulation)
 {
