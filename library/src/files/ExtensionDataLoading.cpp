@@ -507,6 +507,8 @@ void ExtensionData::_onCopyData()
     convertDeprecatedFields(*m_fields);
     if (m_extension->hasImplementation()) {
         m_extension->getFieldsContainer()->initializeFrom(*m_fields);
+        // Links to the fields of a table's rows may have been read before the rows.
+        m_extension->getFieldsContainer()->_findMissingFields();
         removeObsoleteErrors(*m_extension);
         return;
     }

@@ -276,23 +276,32 @@ TEST_F(ExtensionDataTest, ReferencesIntoAnInstanceHoldWhenItsDefinitionHasMoved)
     }
 }
 
-TEST_F(ExtensionDataTest, ALinkFindsAFieldThatALaterFolderGets)
+TEST_F(ExtensionDataTest, ALinkFindsAFieldThatALaterExtensionGets)
 {
+    using QvData::Proxy, QvData::Types::kDoubleType, QvData::Types::kProxyType;
     {
         auto const scene = make<Tank>("Scene");
+        auto const gauge = make<Gauge>("Gauge");
         Qv::QvSmartPtr<QvObject> const panel(new QvObject), folder(new QvObject);
         scene->toObject()->add(panel.get());
         scene->toObject()->add(folder.get());
-        auto* const level = folder->addInput("level", QvData::Types::kDoubleType, QvExtension::kLastIndex);
-        auto* const proxy = panel->addInput("levels", QvData::Types::kProxyType, QvExtension::kLastIndex);
-        ASSERT_TRUE(static_cast<QvData::Proxy*>(proxy)->addLink(level));
+        scene->toObject()->add(gauge.get());
+        auto* const level = folder->addInput("level", kDoubleType, QvExtension::kLastIndex);
+        auto* const height = gaugeOf(gauge.get()).marks.add().addField("height", kDoubleType);
+        auto* const levels = panel->addInput("levels", kProxyType, QvExtension::kLastIndex);
+        auto* const heights = panel->addParameter("heights", kProxyType, QvExtension::kLastIndex);
+        ASSERT_TRUE(static_cast<Proxy*>(levels)->addLink(level));
+        ASSERT_TRUE(static_cast<Proxy*>(heights)->addLink(height));
         ASSERT_TRUE(save(scene, path("scene")));
     }
     auto const scene = load(path("scene"));
     ASSERT_TRUE(scene);
-    auto const& links = static_cast<QvData::Proxy const&>(child(scene.get(), 0)->getInput("levels")).getLinks();
-    ASSERT_EQ(links.size(), 1u);
-    EXPECT_EQ(links[0].getField(), &child(scene.get(), 1)->getInput("level"));
+    auto const linkedBy = [](QvData::FieldBase const& proxy) {
+        return static_cast<Proxy const&>(proxy).getLinks()[0].getField();
+    };
+    QvExtension const* const panel = child(scene.get(), 0);
+    EXPECT_EQ(linkedBy(panel->getInput("levels")), &child(scene.get(), 1)->getInput("level"));
+    EXPECT_EQ(linkedBy(panel->getParameter("heights")), &gaugeOf(child(scene.get(), 2)).marks[0]["height"]);
 }
 
 TEST_F(ExtensionDataTest, LinkedFieldsKeepTheirValuesWhileThePluginIsMissing)
