@@ -18,6 +18,10 @@ std::unique_ptr<Container> cloneAsData(Container const& container);
 /// members.
 void _checkAndChangeFieldArrayifNecessary(Container* container);
 
+/// Copies the description, the dimension and the range. The target's value moves into that range: copy the value after
+/// this. False when an observer has destroyed one of the fields.
+bool copyDescription(FieldBase const& source, FieldBase& target);
+
 /// The field is the input, output or parameter container of its extension.
 bool isTopLevelContainer(FieldBase const* field);
 

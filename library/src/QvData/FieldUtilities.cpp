@@ -1,12 +1,34 @@
 #include "QvData/FieldUtilities.h"
 
 #include "QvData/FieldArray.h"
+#include "QvData/NotificationScope.h"
+#include "QvData/ValueTypeList.h"
 #include "extensions/QvExtension.h"
 
 #include <typeinfo>
+#include <utility>
 #include <vector>
 
 namespace QvData::FieldUtilities {
+
+namespace {
+
+template <class T>
+void copyRange(Field<T> const& source, Field<T>& target)
+{
+    if constexpr (requires { target.clearValidRange(); }) {
+        std::pair<T, T> range, former;
+        bool const isOn = source.getValidRange(range.first, range.second);
+        bool const wasOn = target.getValidRange(former.first, former.second);
+        if (!isOn) {
+            target.clearValidRange();
+        } else if (!wasOn || !(range == former)) {
+            target.setValidRange(range.first, range.second);
+        }
+    }
+}
+
+} // namespace
 
 std::unique_ptr<Container> cloneAsData(Container const& container)
 {
@@ -34,6 +56,20 @@ void _checkAndChangeFieldArrayifNecessary(Container* container)
         array->setParent(nullptr);
         _checkAndChangeFieldArrayifNecessary(array->_cloneForSerialization(array->getID(), container));
     }
+}
+
+bool copyDescription(FieldBase const& source, FieldBase& target)
+{
+    NotificationScope const scope(&target, &source);
+    target.setDescription(source.getDescription());
+    if (scope.goesOn()) {
+        target.setPhysicalDimension(source.getPhysicalDimension());
+    }
+    if (scope.goesOn() && typeid(source) == typeid(target)) {
+        FieldValueTypes::visit(
+            source, [&]<class T>(Field<T> const& typed) { copyRange(typed, static_cast<Field<T>&>(target)); });
+    }
+    return scope.goesOn();
 }
 
 bool isTopLevelContainer(FieldBase const* field)

@@ -411,9 +411,14 @@ void copyFieldValue(FieldBase const& source, FieldBase& target, CloneMap const& 
 void _syncContainer(Container const& source, Container& target, bool keepInstanceData, CloneMap const& clones,
     FieldList& instanceFields, FieldList& connectedFields)
 {
+    bool const isArray = dynamic_cast<QvData::FieldArrayBase const*>(&source);
     for (std::size_t i = 0; i < source.getChildren().size(); ++i) {
         FieldBase const& from = *source.getChildren()[i];
         FieldBase* const to = findLike(target, i, from.getID());
+        // What a class declares is described by the class.
+        if (to && (from.isDeletable() || isArray) && !QvData::FieldUtilities::copyDescription(from, *to)) {
+            continue;
+        }
         if (!to) {
             if (FieldBase* const copy = from.clone(&target)) {
                 copy->_takeOriginOf(from);

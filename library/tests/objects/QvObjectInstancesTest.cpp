@@ -184,12 +184,17 @@ TEST_F(QvObjectInstances, HaveTheReferencesToAFormerOneOfWhichSomebodyKeepsAPart
 
 TEST_F(QvObjectInstances, FollowTheFieldsOfTheirDefinition)
 {
-    auto* const renamed = m_first->addInput("old", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+    auto* const renamed = dynamic_cast<QvData::Field<double>*>(
+        m_first->addInput("old", QvData::Types::kDoubleType, QvExtension::kLastIndex));
+    ASSERT_TRUE(renamed);
+    renamed->setValidRange(0.0, 5.0);
     m_first->addInput("lost", QvData::Types::kDoubleType, QvExtension::kLastIndex);
     m_instance->sync();
     ASSERT_TRUE(find("first")->getInput("lost").isValid());
 
     renamed->setID("new");
+    renamed->setDescription("up to 10");
+    renamed->setValidRange(0.0, 10.0);
     renamed->setValue(6.0);
     m_first->removeInput("lost");
     auto* const pointer = dynamic_cast<QvData::Field<QvExtension*>*>(
@@ -200,6 +205,7 @@ TEST_F(QvObjectInstances, FollowTheFieldsOfTheirDefinition)
     m_instance->sync();
     EXPECT_EQ(&find("first")->getInput("new"), before);
     EXPECT_EQ(find("first")->getInput("new").getValue<double>(), 6.0);
+    EXPECT_EQ(find("first")->getInput("new").getDescription(), "up to 10");
     EXPECT_FALSE(find("first")->getInput("lost").isValid());
     EXPECT_EQ(find("first")->getInput("pointer").toExtension(), find("second"));
 }
