@@ -273,7 +273,7 @@ private:
 
 /// Removes the fields that the source has lost and renames those that it has renamed. A source that was read from a
 /// file since the last synchronisation is known by the names and types of its fields only. Fields that the code
-/// declares stay.
+/// declares stay, and so do the elements of arrays.
 void alignFields(Container const& source, Container& target)
 {
     Relatives inSource(source);
@@ -305,31 +305,13 @@ void alignFields(Container const& source, Container& target)
 
 void alignContainers(Container const& source, Container& target)
 {
-    if (!dynamic_cast<QvData::FieldArrayBase const*>(&source)) {
-        alignFields(source, target);
-    }
+    alignFields(source, target);
     for (std::size_t i = 0; i < source.getChildren().size(); ++i) {
         FieldBase const& from = *source.getChildren()[i];
         FieldBase* const to =
             from.getType() == QvData::Types::kContainerType ? findLike(target, i, from.getID()) : nullptr;
         if (to && to->getType() == QvData::Types::kContainerType) {
             alignContainers(static_cast<Container const&>(from), static_cast<Container&>(*to));
-        }
-    }
-}
-
-/// Links and connections look for their fields by name. So all fields have to have their names before the first one is
-/// copied.
-void alignExtensions(QvExtension const& source, QvExtension& target, CloneMap const& clones)
-{
-    alignContainers(*source.getFieldsContainer(), *target.getFieldsContainer());
-    QvObject const* const from = source.toObject();
-    if (!from || !target.toObject()) {
-        return;
-    }
-    for (auto const& child : holdChildren(*from)) {
-        if (auto const counterpart = cloneOf(clones, child.get())) {
-            alignExtensions(*child, *counterpart, clones);
         }
     }
 }
@@ -445,34 +427,47 @@ void _syncContainer(Container const& source, Container& target, bool keepInstanc
     }
 }
 
-void syncExtensions(QvExtension const& source, QvExtension& target, bool keepInstanceData, CloneMap const& clones,
-    FieldList& instanceFields, FieldList& connectedFields)
+/// The extensions of a tree, each with its copy: every object before its children.
+class CopiedTree
 {
-    _syncContainer(*source.getFieldsContainer(), *target.getFieldsContainer(), keepInstanceData, clones, instanceFields,
-        connectedFields);
-    // Some links may have been copied before the fields to which they lead.
-    target.getFieldsContainer()->_findMissingFields();
-    QvObject const* const from = source.toObject();
-    QvObject* const to = target.toObject();
-    if (!from || !to) {
-        return;
-    }
-    to->_setDefinitionFileName(from->getDefinitionFileName());
-    if (!(to->getDefinition().getContentID() == from->getContentID())) {
-        to->_setDefinition(from->getDefinition());
-    }
-    std::vector<std::pair<Qv::QvSmartPtr<QvExtension>, std::string>> misnamed;
-    for (auto const& child : holdChildren(*from)) {
-        if (auto const counterpart = cloneOf(clones, child.get())) {
-            syncExtensions(*child, *counterpart, false, clones, instanceFields, connectedFields);
-            if (counterpart->getName() != child->getName()) {
-                misnamed.emplace_back(counterpart, child->getName());
+public:
+    struct Pair
+    {
+        QvExtension const* source;
+        QvExtension* target;
+    };
+
+    CopiedTree(QvExtension const& source, QvExtension& target, CloneMap const& clones) { add(source, target, clones); }
+
+    std::vector<Pair> const& pairs() const { return m_pairs; }
+
+private:
+    void add(QvExtension const& source, QvExtension& target, CloneMap const& clones)
+    {
+        m_pairs.push_back({&source, &target});
+        QvObject const* const object = source.toObject();
+        if (!object || !target.toObject()) {
+            return;
+        }
+        for (auto& child : holdChildren(*object)) {
+            if (auto counterpart = cloneOf(clones, child.get())) {
+                add(*child, *counterpart, clones);
+                m_held.push_back(std::move(child));
+                m_held.push_back(std::move(counterpart));
             }
         }
     }
-    // When these got their names, a sibling still had the wanted one. It has got another one since.
-    for (auto const& [counterpart, name] : misnamed) {
-        counterpart->setName(name.c_str());
+
+    std::vector<Pair> m_pairs;
+    /// Observers may remove extensions while fields are copied. The first pair belongs to the caller.
+    std::vector<Qv::QvSmartPtr<QvExtension>> m_held;
+};
+
+void copyDefinition(QvObject const& source, QvObject& target)
+{
+    target._setDefinitionFileName(source.getDefinitionFileName());
+    if (!(target.getDefinition().getContentID() == source.getContentID())) {
+        target._setDefinition(source.getDefinition());
     }
 }
 
@@ -622,8 +617,27 @@ void QvObject::_syncChildren(QvObject const* definition, Pool& pool, CloneMap& c
 void QvObject::_syncDataRecursively(QvExtension const* source, QvExtension* target, bool keepInstanceData,
     CloneMap& clones, FieldList& instanceFields, FieldList& connectedFields)
 {
-    alignExtensions(*source, *target, clones);
-    syncExtensions(*source, *target, keepInstanceData, clones, instanceFields, connectedFields);
+    CopiedTree const tree(*source, *target, clones);
+    // Links and connections look for their fields by name. So all fields get their names before the first one is
+    // copied.
+    for (auto const& [from, to] : tree.pairs()) {
+        alignContainers(*from->getFieldsContainer(), *to->getFieldsContainer());
+    }
+    for (auto const& [from, to] : tree.pairs()) {
+        _syncContainer(*from->getFieldsContainer(), *to->getFieldsContainer(), keepInstanceData && to == target, clones,
+            instanceFields, connectedFields);
+        // Links that were copied before the fields to which they lead.
+        to->getFieldsContainer()->_findMissingFields();
+        if (from->toObject() && to->toObject()) {
+            copyDefinition(*from->toObject(), *to->toObject());
+        }
+    }
+    for (auto const& [from, to] : tree.pairs()) {
+        // A sibling had the name, but has got another one since.
+        if (to != target && to->getName() != from->getName()) {
+            to->setName(from->getName().c_str());
+        }
+    }
 }
 
 void QvObject::_synchronizeImplementations(QvExtension* target, QvExtension const* source, CloneMap& clones)
