@@ -42,8 +42,8 @@ class UniqueNamesCollection;
 /// Children change on the simulation thread, between the walks of the modules: at any other moment add() and remove()
 /// leave all of their work to that thread, even the check whether the object can take the extension. So a module moves
 /// an extension in its update as it would between the frames: remove() here, add() there. Outside an application the
-/// calling thread makes every change at once, unless earlier ones of the same extension still wait. Lookups are for the
-/// thread that changes the children.
+/// calling thread makes every change at once, unless earlier ones of the same extensions still wait. Lookups are for
+/// the thread that changes the children.
 class QvObject : public QvExtension
 {
 public:
@@ -110,7 +110,7 @@ public:
 
     /// Changes of the children have to wait for the simulation thread.
     bool _isBusy() const;
-    /// A change of this child has to wait: while the object is busy, and behind earlier changes of the same extension.
+    /// A change of this child has to wait: while the object is busy, and behind earlier changes of the child or in it.
     bool _hasToWait(QvExtension const* child) const;
     // The additions and removals themselves, at once: for the simulation thread, whatever is still waiting there.
     void _addExtension(QvExtension* extension);
