@@ -16,6 +16,25 @@ Container* asContainer(FieldBase* field)
     return field && field->getType() == Types::kContainerType ? static_cast<Container*>(field) : nullptr;
 }
 
+/// Null also for arrays, which are compared as a whole.
+Container* asGroup(FieldBase* field)
+{
+    Container* const container = asContainer(field);
+    return dynamic_cast<FieldArrayBase*>(container) ? nullptr : container;
+}
+
+/// Arrays and groups have the same type. What the elements of an array are is not compared: JSON does not tell.
+bool isSameKind(FieldBase& left, FieldBase& right)
+{
+    return left.getType() == right.getType() && !asGroup(&left) == !asGroup(&right);
+}
+
+/// Proxies have no values to copy: the fields that they link belong to other containers.
+bool areProxies(FieldBase const& left, FieldBase const& right)
+{
+    return left.getType() == Types::kProxyType && right.getType() == Types::kProxyType;
+}
+
 /// What stands before the relative paths of the fields in a container. The fields of an extension have no such prefix.
 std::string prefixOf(Container const& container)
 {
@@ -131,11 +150,11 @@ void ContainerDiff::_diff(
             _addFieldRemoved(*field, fromPrefix);
             continue;
         }
-        Container const* const container = asContainer(field);
-        Container const* const counterpart = asContainer(found);
-        if (container && counterpart && !dynamic_cast<FieldArrayBase const*>(container)) {
-            _diff(*container, *counterpart, fromPrefix, toPrefix);
-        } else if (!field->isEqual(*found)) {
+        Container const* const group = asGroup(field);
+        Container const* const counterpart = asGroup(found);
+        if (group && counterpart) {
+            _diff(*group, *counterpart, fromPrefix, toPrefix);
+        } else if (!areProxies(*field, *found) && !field->isEqual(*found)) {
             _addFieldModified(*found, toPrefix);
         }
     }
@@ -192,7 +211,7 @@ bool replaceField(FieldBase& former, FieldBase const& stored)
 
 bool applyAddition(Container& target, std::string const& prefix, ContainerDiff::Item const& added)
 {
-    FieldBase const* const field = added.getField();
+    FieldBase* const field = added.getField();
     if (!field || !field->isValid()) {
         return true;
     }
@@ -205,15 +224,14 @@ bool applyAddition(Container& target, std::string const& prefix, ContainerDiff::
     if (present == parent->end()) {
         return field->clone(parent);
     }
-    if ((*present)->getType() != field->getType()) {
+    if (!isSameKind(**present, *field)) {
         return (*present)->isDeletable() && replaceField(**present, *field);
     }
     if (Container* const group = asContainer(*present)) {
         static_cast<Container const*>(field)->copyFieldsTo(group);
         return true;
     }
-    // A proxy has no value of its own to take over.
-    return field->getType() == Types::kProxyType || (*present)->copyValue(*field);
+    return areProxies(**present, *field) || (*present)->copyValue(*field);
 }
 
 /// Where no class declares the fields of a table's rows, these come and go, too.
@@ -235,7 +253,7 @@ bool restoreRows(FieldArrayBase& table, FieldArrayBase const& stored)
 
 bool applyModification(Container& target, std::string const& prefix, ContainerDiff::Item const& modified)
 {
-    FieldBase const* const field = modified.getField();
+    FieldBase* const field = modified.getField();
     if (!field || !field->isValid()) {
         return true;
     }
@@ -244,7 +262,7 @@ bool applyModification(Container& target, std::string const& prefix, ContainerDi
         return false;
     }
     // Only a field that was added can be one of another type.
-    if (counterpart->isDeletable() && counterpart->getType() != field->getType()) {
+    if (counterpart->isDeletable() && !isSameKind(*counterpart, *field)) {
         return replaceField(*counterpart, *field);
     }
     NotificationScope const scope(counterpart, field);

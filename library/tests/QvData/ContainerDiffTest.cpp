@@ -1,5 +1,6 @@
 #include "QvData/ContainerDiff.h"
 
+#include "QvData/Proxy.h"
 #include "extensions/QvExtension.h"
 
 #include <gtest/gtest.h>
@@ -177,6 +178,25 @@ TEST_F(ContainerDiffTest, ComparesTheFieldsOfExtensions)
     EXPECT_TRUE(from->getInput("speed").isEqual(to->getInput("speed")));
 }
 
+TEST_F(ContainerDiffTest, LeavesLinkedFieldsTheirOwnValues)
+{
+    Qv::QvSmartPtr<QvSim::QvExtension> const from(new QvSim::QvExtension), to(new QvSim::QvExtension);
+    for (auto const& extension : {from, to}) {
+        Container& inputs = *extension->getInputContainer();
+        auto& speed = addNumber(inputs, "speed", 0);
+        auto& height = addNumber(inputs, "height", 0);
+        auto& proxy = static_cast<Proxy&>(*inputs.addField("both", Types::kProxyType));
+        proxy.addLink(&speed);
+        proxy.addLink(&height);
+    }
+    to->getInput("speed").setValue(3);
+    to->getInput("height").setValue(4);
+    m_diff.diff(*from->getInputContainer(), *to->getInputContainer());
+    EXPECT_TRUE(m_diff.apply(*from->getInputContainer()));
+    EXPECT_EQ(from->getInput("speed").toInteger(), 3);
+    EXPECT_EQ(from->getInput("height").toInteger(), 4);
+}
+
 TEST_F(ContainerDiffTest, RestoresTheFieldsOfRowsAndWhatAnotherTypeReplaced)
 {
     for (Container* const container : {&m_old, &m_new}) {
@@ -193,6 +213,10 @@ TEST_F(ContainerDiffTest, RestoresTheFieldsOfRowsAndWhatAnotherTypeReplaced)
     addNumber(newTable[2], "speed", 3);
     m_old.addField("text", Types::kStringType);
     addNumber(m_new, "text", 5);
+    addGroup(m_old, "list");
+    auto* const list = new FieldArray<Field<int>>("list", &m_new);
+    list->_setDeletable(true);
+    list->add() = 5;
     addNumber(m_old, "last", 1);
     addNumber(m_new, "last", 1);
 
@@ -200,6 +224,7 @@ TEST_F(ContainerDiffTest, RestoresTheFieldsOfRowsAndWhatAnotherTypeReplaced)
     EXPECT_TRUE(m_diff.apply(m_old));
     EXPECT_TRUE(m_old.isEqual(m_new));
     EXPECT_EQ(m_old["text"].getType(), Types::kIntegerType);
+    EXPECT_TRUE(dynamic_cast<FieldArrayBase*>(&m_old["list"]));
     EXPECT_EQ(m_old[m_old.size() - 2].getID(), Qv::QvID("last")) << "the new group comes last";
 }
 
