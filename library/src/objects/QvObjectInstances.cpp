@@ -671,6 +671,19 @@ bool isMadeAs(QvExtension const& extension)
            (!extension.hasImplementation() && extension.getCreationKey() == T::kFactoryKey);
 }
 
+/// A proxy has no value to restore, and would write that of its first linked field into all others.
+void removeProxies(Container& container)
+{
+    for (std::size_t i = container.getChildren().size(); i-- > 0;) {
+        FieldBase* const field = container.getChildren()[i];
+        if (field->getType() == QvData::Types::kProxyType) {
+            container.erase(container.begin() + static_cast<std::ptrdiff_t>(i));
+        } else if (field->getType() == QvData::Types::kContainerType) {
+            removeProxies(static_cast<Container&>(*field));
+        }
+    }
+}
+
 } // namespace
 
 QvObject::InstanceData QvObject::_getInternalInstanceData() const
@@ -710,6 +723,9 @@ void QvObject::_restoreInternalInstanceData(InstanceData& items)
         FieldBase* const field =
             item.fieldPath.empty() ? child->getFieldsContainer() : child->findFieldFromPath(item.fieldPath);
         if (field && field->isValid()) {
+            if (data->getType() == QvData::Types::kContainerType) {
+                removeProxies(static_cast<Container&>(*data));
+            }
             field->copyValue(*data);
         }
     }

@@ -464,6 +464,20 @@ TEST_F(QvObjectInstanceData, StaysThroughASynchronisation)
     EXPECT_EQ(find("panel")->getOutput("state").getValue<int>(), 0);
 }
 
+TEST_F(QvObjectInstanceData, LeavesLinkedFieldsTheirOwnValues)
+{
+    QvExtension* const panel = m_definition->findExtensionByName("panel", false);
+    auto* const proxy = panel->addInput("speeds", QvData::Types::kProxyType, QvExtension::kLastIndex);
+    for (QvExtension* const pump : {m_first.get(), m_last.get()}) {
+        ASSERT_TRUE(dynamic_cast<QvData::Proxy&>(*proxy).addLink(&pumpOf(pump).speed));
+    }
+    pumpOf(m_last.get()).speed = 8.0;
+    pumpOf(m_first.get()).speed = 4.0;
+    m_instance->sync();
+    m_instance->sync();
+    EXPECT_EQ(pumpOf(find("last")).speed.getValue(), 8.0);
+}
+
 TEST_F(QvObjectInstanceData, StaysWhenASynchronisationFails)
 {
     pumpOf(m_last.get()).speed = 1.0;
