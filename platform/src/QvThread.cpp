@@ -12,7 +12,10 @@ namespace Qv {
 std::uint64_t QvThreadGetID()
 {
     // The system's own id, which debuggers and monitors show as well; asked for once a thread.
-    thread_local auto const id = static_cast<std::uint64_t>(::gettid());
+    [[gnu::tls_model("initial-exec")]] static constinit thread_local std::uint64_t id = 0;
+    if (id == 0) [[unlikely]] {
+        id = static_cast<std::uint64_t>(::gettid());
+    }
     return id;
 }
 

@@ -2,10 +2,11 @@
 
 #include "Qv/ThreadWait.h"
 #include "Qv/YieldingLock.h"
+#include "QvPlatform/QvThread.h"
 
 #include <condition_variable>
+#include <cstdint>
 #include <mutex>
-#include <thread>
 #include <vector>
 
 namespace Qv {
@@ -38,7 +39,7 @@ public:
             std::unique_lock<Mutex>& lock;
             Call call;
         };
-        End end{*this, lock, {thing, std::this_thread::get_id(), m_newest}};
+        End end{*this, lock, {thing, QvThreadGetID(), m_newest}};
         m_newest = &end.call;
         lock.unlock();
         function();
@@ -72,7 +73,7 @@ private:
     struct Call
     {
         Thing const* thing;
-        std::thread::id thread;
+        std::uint64_t thread;
         Call* older;
     };
 
@@ -101,7 +102,7 @@ private:
     {
         ThreadWait::Threads others;
         for (Call const* call = m_newest; call; call = call->older) {
-            if (call->thing == thing && call->thread != std::this_thread::get_id()) {
+            if (call->thing == thing && call->thread != QvThreadGetID()) {
                 others.push_back(call->thread);
             }
         }

@@ -1,6 +1,8 @@
 #pragma once
 
-#include <thread>
+#include "QvPlatform/QvThread.h"
+
+#include <cstdint>
 #include <vector>
 
 namespace Qv {
@@ -10,7 +12,8 @@ namespace Qv {
 class ThreadWait
 {
 public:
-    using Threads = std::vector<std::thread::id>;
+    /// What QvThreadGetID() answers there.
+    using Threads = std::vector<std::uint64_t>;
 
     /// Does not wait for those of the others that wait for this thread, directly or through further threads: none of
     /// them would ever go on.
@@ -20,14 +23,14 @@ public:
     ~ThreadWait();
 
     /// The other thread has done one of the things for which it is awaited.
-    void onDone(std::thread::id other);
+    void onDone(std::uint64_t other);
     bool isOver() const;
 
 private:
     /// The caller holds the lock of all waits.
-    bool dependsOn(std::thread::id thread) const;
+    bool dependsOn(std::uint64_t thread) const;
 
-    std::thread::id const m_thread = std::this_thread::get_id();
+    std::uint64_t const m_thread = QvThreadGetID();
     /// The threads that are still awaited, each as often as onDone() has to be called for it.
     Threads m_others;
 };

@@ -25,7 +25,7 @@ ThreadWait::ThreadWait(Threads others)
     : m_others(std::move(others))
 {
     std::lock_guard const lock(allWaits().mutex);
-    std::erase_if(m_others, [this](std::thread::id other) {
+    std::erase_if(m_others, [this](std::uint64_t other) {
         return std::ranges::any_of(allWaits().waits,
             [&](ThreadWait const* wait) { return wait->m_thread == other && wait->dependsOn(m_thread); });
     });
@@ -38,7 +38,7 @@ ThreadWait::~ThreadWait()
     std::erase(allWaits().waits, this);
 }
 
-void ThreadWait::onDone(std::thread::id other)
+void ThreadWait::onDone(std::uint64_t other)
 {
     std::lock_guard const lock(allWaits().mutex);
     if (auto const entry = std::ranges::find(m_others, other); entry != m_others.end()) {
@@ -52,9 +52,9 @@ bool ThreadWait::isOver() const
     return m_others.empty();
 }
 
-bool ThreadWait::dependsOn(std::thread::id thread) const
+bool ThreadWait::dependsOn(std::uint64_t thread) const
 {
-    return std::ranges::any_of(m_others, [&](std::thread::id other) {
+    return std::ranges::any_of(m_others, [&](std::uint64_t other) {
         return other == thread || std::ranges::any_of(allWaits().waits, [&](ThreadWait const* wait) {
             return wait->m_thread == other && wait->dependsOn(thread);
         });

@@ -1,6 +1,8 @@
 #include "events/QvEventDispatcher.h"
 
 #include "Qv/AllSteps.h"
+#include "Qv/ThreadWait.h"
+#include "Qv/YieldingLock.h"
 #include "QvPlatform/QvThread.h"
 #include "distribution/NetworkConfiguration.h"
 #include "distribution/QvSharedEventChannel.h"
@@ -170,13 +172,18 @@ void QvEventDispatcher::sendEventRemotelyImmediately(QvSimEvent event)
 void QvEventDispatcher::sendEventLocallyImmediatelyBlocking(QvSimEvent const& event)
 {
     std::uint64_t const dispatchThread = instance().m_dispatchThread;
-    if (dispatchThread == 0 || dispatchThread == Qv::QvThreadGetID()) {
-        sendEventLocallyImmediately(event);
-        return;
+    if (dispatchThread != 0 && dispatchThread != Qv::QvThreadGetID()) {
+        Qv::ThreadWait const wait({dispatchThread});
+        if (!wait.isOver()) {
+            event.prepareDoneSignal();
+            sendEventLocally(event);
+            Qv::YieldingLock::Pause const pause;
+            event.waitForDoneSignal();
+            return;
+        }
+        // The dispatch thread waits for the end of a call that this thread is in, and would never deliver.
     }
-    event.prepareDoneSignal();
-    sendEventLocally(event);
-    event.waitForDoneSignal();
+    sendEventLocallyImmediately(event);
 }
 
 void QvEventDispatcher::sendEventImplementation(QvSimEvent&& event, bool immediate, bool local, bool remote)

@@ -1,12 +1,16 @@
 #include "events/QvEventDispatcher.h"
 
 #include "InMemoryNetwork.h"
+#include "Qv/SharedListeners.h"
+#include "Qv/YieldingLock.h"
 #include "QvPlatform/Clock.h"
 #include "events/QvSimEventListener.h"
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <functional>
+#include <latch>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -227,4 +231,41 @@ TEST_F(QvEventDispatcherFrames, ABlockingSenderIsFreedWhateverBecomesOfItsEvent)
         }
         sender.join();
     }
+}
+
+/// The sender is in a call that the dispatch thread waits for, and holds a lock that this thread needs: either of them
+/// may wait first.
+TEST_F(QvEventDispatcherFrames, ABlockingSenderHoldsUpNobodyWhomItWaitsFor)
+{
+    struct Called
+    {
+    };
+    Listener const listener(m_heard, 'L');
+    for (bool const senderIsFirst : {true, false}) {
+        auto const waitIf = [](bool isSecond) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(isSecond ? 20 : 0));
+        };
+        Qv::SharedListeners<Called> list;
+        Called called;
+        list.add(&called);
+        QvPlatform::Mutex mutex;
+        std::latch bothReady(2);
+        std::thread sender([&] {
+            list.call(&called, [&](Called*) {
+                Qv::YieldingLock const lock(mutex);
+                bothReady.arrive_and_wait();
+                waitIf(!senderIsFirst);
+                QvEventDispatcher::sendEventLocallyImmediatelyBlocking(event('b'));
+            });
+        });
+        bothReady.arrive_and_wait();
+        waitIf(senderIsFirst);
+        list.remove(&called);
+        {
+            Qv::YieldingLock const lock(mutex);
+        }
+        QvEventDispatcher::preUpdate();
+        sender.join();
+    }
+    EXPECT_EQ(m_heard, "LbLb");
 }
