@@ -76,6 +76,7 @@ private:
 
     bool connectSource(QvExtension& mapping);
     void connectSink(SinkInfo& sink, QvExtension& mapping);
+    QvData::FieldBase* findOrMakeOutput(SinkInfo const& sink, QvData::Container& outputs) const;
     void observe(QvData::FieldBase const& field);
     void updateTransferFunctions();
     static void write(QvData::FieldBase const& value, Line const& line);

@@ -42,18 +42,21 @@ QvData::Types::DataTypeEnum valueTypeOf(FieldBase const& field)
     return isProxy(field) ? static_cast<QvData::Proxy const&>(field).getProxyDataType() : field.getType();
 }
 
-/// An axis that is also a modifier has two fields: a number and a boolean. Null when none of the type can be made.
-FieldBase* getOrCreate(QvData::Container& fields, Qv::QvID const& id, QvData::Types::DataTypeEnum type)
+/// Null when no field of the type can be made.
+FieldBase* addTemporaryField(QvData::Container& fields, Qv::QvID const& id, QvData::Types::DataTypeEnum type)
 {
-    FieldBase& existing = fields[id];
-    if (existing.isValid() && existing.getType() == type) {
-        return &existing;
-    }
     FieldBase* const field = fields.addField(fields.getUniqueFieldId(id), type);
     if (field) {
         field->getInternal()->markTemporary();
     }
     return field;
+}
+
+/// An axis that is also a modifier has two fields: a number and a boolean. Null when none of the type can be made.
+FieldBase* getOrCreate(QvData::Container& fields, Qv::QvID const& id, QvData::Types::DataTypeEnum type)
+{
+    FieldBase& existing = fields[id];
+    return existing.isValid() && existing.getType() == type ? &existing : addTemporaryField(fields, id, type);
 }
 
 /// Those that the proxy links, or else the field itself.
@@ -182,11 +185,7 @@ void DeviceConnection::connectSink(SinkInfo& sink, QvExtension& mapping)
         return;
     }
     FieldBase& destination = *sink.destination;
-    std::string name = (isProxy(destination) ? kToControlInterface : kToDevice) + destination.getPath();
-    if (sink.modifier) {
-        name += "_" + sink.modifier->getPath();
-    }
-    sink.output = getOrCreate(*mapping.getOutputContainer(), name, valueTypeOf(destination));
+    sink.output = findOrMakeOutput(sink, *mapping.getOutputContainer());
     if (!sink.output) {
         return;
     }
@@ -211,6 +210,24 @@ void DeviceConnection::connectSink(SinkInfo& sink, QvExtension& mapping)
         m_observers.push_back(
             sink.transferFunctionData->addObserver([this](FieldBase const&) { m_transferFunctionsChanged = true; }));
     }
+}
+
+/// Lines of one source share an output when they have the same destination and modifier. Two sources never do: each
+/// would overwrite the value that is due to the line of the other.
+FieldBase* DeviceConnection::findOrMakeOutput(SinkInfo const& sink, QvData::Container& outputs) const
+{
+    auto const similar = std::find_if(m_sinks.begin(), m_sinks.end(), [&](SinkInfo const& other) {
+        return other.output && other.destination == sink.destination && other.modifier == sink.modifier;
+    });
+    if (similar != m_sinks.end()) {
+        return similar->output.get();
+    }
+    FieldBase const& destination = *sink.destination;
+    std::string name = (isProxy(destination) ? kToControlInterface : kToDevice) + destination.getPath();
+    if (sink.modifier) {
+        name += "_" + sink.modifier->getPath();
+    }
+    return addTemporaryField(outputs, name, valueTypeOf(destination));
 }
 
 bool DeviceConnection::_addConnection(FieldBase* source, FieldBase* destination, QvExtension* mapping)

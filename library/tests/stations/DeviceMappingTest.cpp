@@ -131,6 +131,18 @@ TEST_F(DeviceMappingTest, TwoGearsOfOneLeverLeadToTheSameInput)
     }
 }
 
+TEST_F(DeviceMappingTest, TwoLeversOfOneStickLeadToTheSameInput)
+{
+    m_mapping->add(shift(), m_levers->getInput("speed"), nullptr);
+    m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);
+    m_mapping->update(m_levers, m_joystick);
+    axis()->setValue(0.5);
+    shift()->setValue(true);
+    EXPECT_EQ(m_main.speed.getValue(), 1);
+    m_mapping->update(m_levers, m_joystick);
+    EXPECT_EQ(m_main.speed.getValue(), 1) << "nobody has moved a lever";
+}
+
 TEST_F(DeviceMappingTest, AnEnumerationDrivesOneOfItsType)
 {
     struct Selector : IExtension, IDevice
