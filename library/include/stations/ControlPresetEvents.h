@@ -26,8 +26,8 @@ struct ControlPresetEvents
     static EventId const kRemovedEvent;
     /// A process that joins has read a preset from its file. The others may have edited it since, and answer.
     static EventId const kPresetReadEvent;
-    /// A process that has joined hears who goes on with which preset.
-    static EventId const kPresetInUseEvent;
+    /// A process that has joined hears which preset is preferred for a control interface, and which one is in use.
+    static EventId const kPreferenceEvent;
 };
 
 } // namespace QvSim

@@ -8,6 +8,7 @@
 #include "events/EventId.h"
 #include "events/EventListenerList.h"
 #include "extensions/QvSmartInterface.h"
+#include "objects/QvContentReference.h"
 #include "stations/ControlPreset.h"
 #include "stations/PreferredPreset.h"
 
@@ -51,6 +52,7 @@ public:
     using Mapping = QvSmartInterface<DeviceMapping>;
     using Interface = QvSmartInterface<QvContent::ControlInterface>;
     using Device = QvSmartInterface<IDevice>;
+    using FormerPresets = std::map<ControlInterfaceID, QvContentReference>;
 
     /// The mutex guards the preferred presets, which other threads read. The function tells whether anything drives a
     /// control interface.
@@ -87,9 +89,9 @@ public:
 
     PreferredPresets& getPreferredPresets() { return m_preferredPresets; }
 
-    /// Whoever has one of these control interfaces goes on with what was preferred when he took it, although another
-    /// preset is preferred by now. Empty for no preference.
-    std::map<ControlInterfaceID, Preset>& getFormerPresets() { return m_formerPresets; }
+    /// The operators of these control interfaces go on with the preset that was preferred when they took them, although
+    /// another one is preferred by now. A reference that is not set stands for no preference.
+    FormerPresets& getFormerPresets() { return m_formerPresets; }
 
     /// The names of preferred presets have come, and wait for their presets, or a preference has ended.
     QvData::Field<bool> m_dirty;
@@ -109,9 +111,9 @@ private:
     void _onPreferredControlPresetLoaded(EventData const& data);
     void askForEdits(Preset const& preset, std::uint32_t newcomer) const;
     void onPresetRead(EventData const& data);
-    void onPresetInUse(EventData const& data);
+    void onPreference(EventData const& data);
     void _onNewNetworkApplicationAdded(EventData const& data);
-    void tellPresetsInUse(std::uint32_t process) const;
+    void tellPreferences(std::uint32_t newcomer) const;
     void answerCrossedRequests();
     /// For more than the handle offers.
     ExtensionBroadcasterImplementation& getBroadcaster() const;
@@ -128,14 +130,13 @@ private:
     void duplicatePreset(ControlPreset const& preset, std::string const& name);
     void duplicateMapping(DeviceMapping const& mapping, std::string const& name, std::string const& controlId);
     bool saveToDataStore(Preset const& preset, QvPlatform::File const& target);
-    void followNewName(Preset const& preset);
+    std::string getStoredName(PreferredPreset const& preferred) const;
     void reportSaved(std::string const& name, std::string const& fileName, bool isSaved);
     bool setPreferredPreset(ControlInterfaceID const& controlInterface, Preset const& preset);
-    void sendPreferredPresets(std::string const& path) const;
     QvPlatform::Directory getPresetsFolder() const;
 
     PreferredPresets m_preferredPresets;
-    std::map<ControlInterfaceID, Preset> m_formerPresets;
+    FormerPresets m_formerPresets;
     std::unique_ptr<ExtensionBroadcaster> m_broadcaster;
     QvApplication* m_application = nullptr;
     std::string m_presetsFolder;

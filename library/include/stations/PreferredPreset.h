@@ -9,11 +9,12 @@
 
 namespace QvSim {
 
-/// The preset that the operators want for a control interface: by name, as it may not be there yet.
+/// The preset that the operators want for a control interface.
 struct PreferredPreset
 {
+    /// By this name the preset is found when it comes to the application.
     std::string name;
-    /// Empty while no such preset is in the application.
+    /// Empty until then.
     QvSmartInterface<ControlPreset> preset;
 };
 

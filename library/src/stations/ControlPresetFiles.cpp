@@ -18,7 +18,6 @@
 #include <algorithm>
 #include <fstream>
 #include <iterator>
-#include <sstream>
 
 namespace QvSim {
 
@@ -42,18 +41,6 @@ std::string readText(ByteReader& table)
     std::string text;
     table.read(text, table.get<std::uint64_t>());
     return text;
-}
-
-void writeTable(std::ostream& stream, PreferredPresets const& presets)
-{
-    ByteWriter table(stream);
-    table.put(kTableVersion);
-    table.put(static_cast<std::uint32_t>(presets.size()));
-    for (auto const& [controlInterface, preferred] : presets) {
-        writeText(table, controlInterface.controlID);
-        writeText(table, controlInterface.parentName);
-        writeText(table, preferred.name);
-    }
 }
 
 /// The entries that are there whole.
@@ -235,26 +222,11 @@ bool ControlPresetModuleEventHandler::saveToDataStore(Preset const& preset, QvPl
         QvPlatform::Filesystem::remove(previous);
     }
     m_dataStorePresets.insert(preset);
-    followNewName(preset);
-    return true;
-}
-
-void ControlPresetModuleEventHandler::followNewName(Preset const& preset)
-{
-    std::string const name = preset->getName();
-    bool isRenamed = false;
-    {
-        std::lock_guard const lock(m_mutex);
-        for (auto& [controlInterface, preferred] : m_preferredPresets) {
-            if (preferred.preset == preset && preferred.name != name) {
-                preferred.name = name;
-                isRenamed = true;
-            }
-        }
-    }
-    if (isRenamed) {
+    if (std::any_of(m_preferredPresets.begin(), m_preferredPresets.end(),
+            [&](auto const& entry) { return entry.second.preset == preset; })) {
         _updatePreferredPresetFile();
     }
+    return true;
 }
 
 void ControlPresetModuleEventHandler::_createPreferredControlPresetsFolder()
@@ -267,6 +239,16 @@ void ControlPresetModuleEventHandler::_createPreferredControlPresetsFolder()
 
 // Preferred presets
 
+/// The next run finds a preset by the name of its file, and not by a new name that nobody has saved.
+std::string ControlPresetModuleEventHandler::getStoredName(PreferredPreset const& preferred) const
+{
+    if (!preferred.preset) {
+        return preferred.name;
+    }
+    QvPlatform::File const file(preferred.preset.getObject()->getDefinitionFileName().c_str());
+    return QvPlatform::Directory(file) == getPresetsFolder() ? file.getBaseName() : preferred.preset->getName();
+}
+
 void ControlPresetModuleEventHandler::_updatePreferredPresetFile()
 {
     // The others may not know the whole table yet.
@@ -275,7 +257,14 @@ void ControlPresetModuleEventHandler::_updatePreferredPresetFile()
     }
     _createPreferredControlPresetsFolder();
     QvPlatform::Filesystem::replace(getPresetsFolder().file(kTableName), [this](std::ostream& stream) {
-        writeTable(stream, m_preferredPresets);
+        ByteWriter table(stream);
+        table.put(kTableVersion);
+        table.put(static_cast<std::uint32_t>(m_preferredPresets.size()));
+        for (auto const& [controlInterface, preferred] : m_preferredPresets) {
+            writeText(table, controlInterface.controlID);
+            writeText(table, controlInterface.parentName);
+            writeText(table, getStoredName(preferred));
+        }
         return true;
     });
 }
@@ -300,7 +289,7 @@ void ControlPresetModuleEventHandler::_onPreferredControlPresetLoaded(EventData 
         std::lock_guard const lock(m_mutex);
         for (auto const& [controlInterface, preferred] : loaded) {
             PreferredPreset& known = m_preferredPresets[controlInterface];
-            // The table comes again for each process that joins. It may have the name of the file.
+            // The table names a preset by its file, which may still have the name from before a renaming.
             if (!known.preset || (known.preset->getName() != preferred.name && known.name != preferred.name)) {
                 known = preferred;
             }
@@ -331,20 +320,20 @@ void ControlPresetModuleEventHandler::_onSetPreferredControlPreset(EventData con
 bool ControlPresetModuleEventHandler::setPreferredPreset(
     ControlInterfaceID const& controlInterface, Preset const& preset)
 {
-    bool const isInUse = m_isInUse(controlInterface);
-    std::lock_guard const lock(m_mutex);
     auto const known = m_preferredPresets.find(controlInterface);
-    if (known == m_preferredPresets.end() ? !preset : known->second.preset == preset) {
+    bool const isKnown = known != m_preferredPresets.end();
+    if (isKnown ? known->second.preset == preset : !preset) {
         return false;
     }
+    if (!preset) {
+        m_formerPresets.erase(controlInterface);
+    } else if (m_isInUse(controlInterface)) {
+        m_formerPresets.emplace(controlInterface, isKnown ? known->second.preset.getExtension() : nullptr);
+    }
+    std::lock_guard const lock(m_mutex);
     if (preset) {
-        if (isInUse) {
-            m_formerPresets.emplace(
-                controlInterface, known != m_preferredPresets.end() ? known->second.preset : Preset());
-        }
         m_preferredPresets[controlInterface] = {preset->getName(), preset};
     } else {
-        m_formerPresets.erase(controlInterface);
         m_preferredPresets.erase(known);
     }
     return true;
@@ -390,33 +379,55 @@ void ControlPresetModuleEventHandler::onPresetRead(EventData const& data)
     }
 }
 
-void ControlPresetModuleEventHandler::tellPresetsInUse(std::uint32_t process) const
+/// Every process tells the newcomer, as the one with the data store may have ended. The process that brings a preset to
+/// the newcomer does so before it tells of the preset. The newcomer 0 stands for all processes that know no preference.
+void ControlPresetModuleEventHandler::tellPreferences(std::uint32_t newcomer) const
 {
-    for (auto const& [controlInterface, preset] : m_formerPresets) {
+    for (auto const& [controlInterface, preferred] : m_preferredPresets) {
+        auto const former = m_formerPresets.find(controlInterface);
         EventData data;
-        data << process << controlInterface.controlID << controlInterface.parentName;
-        EventManagerInternal::sendEventRemotely(
-            ControlPresetEvents::kPresetInUseEvent, writeOptionalExtension(data, preset));
+        data << newcomer << controlInterface.controlID << controlInterface.parentName
+             << (preferred.preset ? preferred.preset->getName() : preferred.name);
+        writeOptionalExtension(data, preferred.preset) << (former != m_formerPresets.end());
+        if (former != m_formerPresets.end()) {
+            data << former->second;
+        }
+        EventManagerInternal::sendEventRemotely(ControlPresetEvents::kPreferenceEvent, data);
     }
 }
 
-void ControlPresetModuleEventHandler::onPresetInUse(EventData const& data)
+void ControlPresetModuleEventHandler::onPreference(EventData const& data)
 {
-    std::uint32_t process = 0;
+    std::uint32_t newcomer = 0;
     ControlInterfaceID controlInterface;
-    data >> process >> controlInterface.controlID >> controlInterface.parentName;
-    Preset const preset(readOptionalExtension(data));
-    // The others know better what has happened since.
-    if (isThisProcess(process)) {
-        m_formerPresets.emplace(controlInterface, preset);
+    PreferredPreset preferred;
+    data >> newcomer >> controlInterface.controlID >> controlInterface.parentName >> preferred.name;
+    preferred.preset = readOptionalExtension(data);
+    auto const known = m_preferredPresets.find(controlInterface);
+    bool const isForMe = newcomer == 0 ? known == m_preferredPresets.end() : isThisProcess(newcomer);
+    if (!isForMe) {
+        return;
     }
+    bool isOtherInUse = false;
+    data >> isOtherInUse;
+    if (isOtherInUse) {
+        data >> m_formerPresets[controlInterface];
+    } else {
+        m_formerPresets.erase(controlInterface);
+    }
+    {
+        std::lock_guard const lock(m_mutex);
+        m_preferredPresets[controlInterface] = preferred;
+    }
+    m_dirty = true;
+    _updatePreferredPresetFile();
 }
 
 void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData const& data)
 {
     std::uint32_t process = 0;
     data >> process;
-    tellPresetsInUse(process);
+    tellPreferences(isThisProcess(process) ? 0 : process);
     if (m_calibration.getValue()) {
         m_application->getApplicationContext().getEventManager()->sendEvent(getCalibrationEvent(), {});
     }
@@ -429,27 +440,6 @@ void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData co
             askForEdits(preset, process);
         }
     }
-    QvPlatform::File const table = getPresetsFolder().file(kTableName);
-    if (!m_presetsFolder.empty() && table.exists()) {
-        sendPreferredPresets(table.toNativePath());
-    }
-}
-
-/// As the file would say it if all presets were saved: the others know them by the names that they have now.
-void ControlPresetModuleEventHandler::sendPreferredPresets(std::string const& path) const
-{
-    PreferredPresets presets = m_preferredPresets;
-    for (auto& [controlInterface, preferred] : presets) {
-        if (preferred.preset) {
-            preferred.name = preferred.preset->getName();
-        }
-    }
-    std::ostringstream stream;
-    writeTable(stream, presets);
-    std::string const table = stream.str();
-    EventData data(std::vector<std::uint8_t>(table.begin(), table.end()));
-    data << path;
-    EventManagerInternal::sendEventRemotely(ControlPresetEvents::kPreferredControlPresetLoadedEvent, data);
 }
 
 } // namespace QvSim

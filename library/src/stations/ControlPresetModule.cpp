@@ -158,7 +158,7 @@ void ControlPresetModule::addPreset(Preset const& preset)
         std::lock_guard const lock(m_mutex);
         if (append(m_presets, preset)) {
             for (auto& [controlInterface, preferred] : m_eventHandler.getPreferredPresets()) {
-                if (preferred.name == preset->getName()) {
+                if (!preferred.preset && preferred.name == preset->getName()) {
                     preferred.preset = preset;
                 }
             }
@@ -252,8 +252,8 @@ void ControlPresetModule::removePreset(Preset const& preset)
         std::lock_guard const lock(m_mutex);
         if (removeOnce(m_presets, preset)) {
             for (auto& [controlInterface, preferred] : m_eventHandler.getPreferredPresets()) {
-                if (preferred.name == preset->getName()) {
-                    preferred.preset = {};
+                if (preferred.preset == preset) {
+                    preferred = {preset->getName(), {}};
                 }
             }
             m_isMappingRequested = true;
@@ -362,14 +362,16 @@ ControlPresetModule::Preset ControlPresetModule::findPresetInUse(Interface const
 {
     auto const& formerPresets = m_eventHandler.getFormerPresets();
     auto const former = formerPresets.find(identify(controlInterface));
-    bool const isThere =
-        former != formerPresets.end() && (!former->second || former->second.getExtension()->getOwner());
-    if (!isThere) {
+    if (former == formerPresets.end()) {
+        return getPreferredControlPreset(controlInterface);
+    }
+    Preset const preset(former->second.getExtension());
+    if (former->second.isSet() && (!preset || !preset.getExtension()->getOwner())) {
         return getPreferredControlPreset(controlInterface);
     }
     Qv::LogDebug("ControlPresets: %s is already mapped, no preferred or default was applied\n",
         describeWithID(*controlInterface).c_str());
-    return former->second;
+    return preset;
 }
 
 bool ControlPresetModule::isInUse(ControlInterfaceID const& id) const
@@ -473,7 +475,7 @@ ControlPresetModule::Preset ControlPresetModule::getPreferredControlPreset(Inter
         if (id.parentName.empty() || found == preferred.end()) {
             return {};
         }
-        // One with a new name is still held when it has been removed.
+        // A preset can be preferred before it is in the application, and drives nothing until then.
         Preset const& preset = found->second.preset;
         if (preset && preset.getExtension()->getOwner()) {
             return preset;

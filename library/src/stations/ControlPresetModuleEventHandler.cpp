@@ -46,8 +46,8 @@ EventId const ControlPresetEvents::kRemovedEvent =
     EventManagerInternal::createInternalEventId("ControlPreset: Removed");
 EventId const ControlPresetEvents::kPresetReadEvent =
     EventManagerInternal::createInternalEventId("ControlPreset: Read from File");
-EventId const ControlPresetEvents::kPresetInUseEvent =
-    EventManagerInternal::createInternalEventId("ControlPreset: Preset in Use");
+EventId const ControlPresetEvents::kPreferenceEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Preference");
 
 namespace {
 
@@ -137,7 +137,7 @@ void ControlPresetModuleEventHandler::init(QvApplication* application)
     listen(Events::kSetPreferredControlPresetEvent, &Handler::_onSetPreferredControlPreset);
     listen(Events::kPreferredControlPresetLoadedEvent, &Handler::_onPreferredControlPresetLoaded);
     listen(Events::kPresetReadEvent, &Handler::onPresetRead);
-    listen(Events::kPresetInUseEvent, &Handler::onPresetInUse);
+    listen(Events::kPreferenceEvent, &Handler::onPreference);
     listen(QvApplication::kNewNetworkApplicationAddedEvent, &Handler::_onNewNetworkApplicationAdded);
     m_listeners << events->registerListener(Events::kActivateDeviceCalibrationEvent,
                        [this](EventData const&) { update(m_calibration, true); })

@@ -659,6 +659,51 @@ TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
     });
 }
 
+TEST_F(JoinedStationsTest, WhoComesLaterHearsWhatIsPreferredAndWhatIsInUse)
+{
+    TemporaryFolder const dataStore;
+    JoinedApplications::run(4, [&](JoinedApplications& processes) {
+        addTo(processes.application());
+        ControlPresetsManager& service = *processes.application().getApplicationContext().getControlPresetsManager();
+        QvSmartInterface<ControlInterface> const levers(m_crane->getExtension(0));
+        auto const find = [&](char const* name) {
+            auto const presets = service.getControlPresets({});
+            return *std::find_if(
+                presets.begin(), presets.end(), [&](auto const& preset) { return preset->getName() == name; });
+        };
+        auto const runFrames = [&](double seconds) {
+            for (int frames = 0; frames < 8; ++frames) {
+                processes.clock.advance(seconds / 8);
+                processes.frame();
+            }
+        };
+        processes.in(1, [&] { processes.application().setDataStorePath(dataStore.directory().toNativePath()); });
+        processes.joinAll(2);
+        for (char const* const name : {"First", "Second"}) {
+            processes.in(0, [&] { service.createControlPreset(name); });
+            runFrames(1);
+            processes.in(0, [&] { service.addDeviceMapping(find(name), "", levers, m_stick, true); });
+            runFrames(1);
+            processes.in(0, [&] {
+                EXPECT_TRUE(service.setPreferredControlPreset(levers, find(name)));
+                EXPECT_TRUE(QvRoleSeat::applyRole(m_driver.get(), m_left.get()));
+            });
+            runFrames(1);
+        }
+        for (int const newcomer : {2, 3}) {
+            processes.join(newcomer);
+            runFrames(4);
+            processes.everywhere([&] {
+                EXPECT_EQ(service.getPreferredControlPreset(levers), find("Second"));
+                EXPECT_TRUE(find("First")->getDeviceMappings()[0]->m_connected.getValue()) << newcomer;
+                EXPECT_FALSE(find("Second")->getDeviceMappings()[0]->m_connected.getValue()) << newcomer;
+            });
+            processes.crash(1); // The one with the data store.
+            runFrames(20);
+        }
+    });
+}
+
 TEST_F(JoinedStationsTest, WhoKeepsTheFilesNextGetsWhatWasNotSaved)
 {
     TemporaryFolder const dataStore;

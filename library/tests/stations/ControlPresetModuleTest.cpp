@@ -296,6 +296,9 @@ TEST_F(ControlPresetModuleTest, findsThePreferredPresetInTheNextRun)
 {
     Preset const preset = create("Mine");
     EXPECT_TRUE(service().saveControlPresetToDataStore(preset));
+    runFrames();
+    service().renameControlPreset(preset, "Ours"); // which nobody saves
+    runFrames();
     EXPECT_TRUE(service().setPreferredControlPreset(levers, preset));
     runFrames();
     EXPECT_EQ(service().getPreferredControlPreset(levers), preset);
