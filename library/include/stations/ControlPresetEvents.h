@@ -21,9 +21,10 @@ struct ControlPresetEvents
     // Every process again.
     static EventId const kActivateDeviceCalibrationEvent;
     static EventId const kDeactivateDeviceCalibrationEvent;
-    // One has renamed or removed a preset or a mapping, and the others follow.
+    // One process has renamed or removed a preset or a mapping, or edited a mapping, and the others follow.
     static EventId const kRenamedEvent;
     static EventId const kRemovedEvent;
+    static EventId const kMappingEditedEvent;
     /// A process that joins has read a preset from its file. The others may have edited it since, and answer.
     static EventId const kPresetReadEvent;
     /// A process that has joined hears which preset is preferred for a control interface, and which one is in use.

@@ -105,6 +105,7 @@ private:
     void _onAddDeviceMapping(EventData const& data);
     void onRenamed(EventData const& data);
     void onRemoved(EventData const& data);
+    void onMappingEdited(EventData const& data);
     void _onDuplicate(EventData const& data);
     void _onRemove(EventData const& data);
     void _onSetPreferredControlPreset(EventData const& data);
@@ -127,6 +128,7 @@ private:
     bool removeEverywhere(QvExtension& extension);
     void removeHere(QvExtension& extension);
     void tellName(QvExtension const& extension) const;
+    void tellEdit(QvExtension& mapping) const;
     void duplicatePreset(ControlPreset const& preset, std::string const& name);
     void duplicateMapping(DeviceMapping const& mapping, std::string const& name, std::string const& controlId);
     bool saveToDataStore(Preset const& preset, QvPlatform::File const& target);

@@ -44,6 +44,8 @@ EventId const ControlPresetEvents::kRenamedEvent =
     EventManagerInternal::createInternalEventId("ControlPreset: Renamed");
 EventId const ControlPresetEvents::kRemovedEvent =
     EventManagerInternal::createInternalEventId("ControlPreset: Removed");
+EventId const ControlPresetEvents::kMappingEditedEvent =
+    EventManagerInternal::createInternalEventId("ControlPreset: Mapping Edited");
 EventId const ControlPresetEvents::kPresetReadEvent =
     EventManagerInternal::createInternalEventId("ControlPreset: Read from File");
 EventId const ControlPresetEvents::kPreferenceEvent =
@@ -132,6 +134,7 @@ void ControlPresetModuleEventHandler::init(QvApplication* application)
     listen(Events::kCreateDeviceMappingEvent, &Handler::_onAddDeviceMapping);
     listen(Events::kRenamedEvent, &Handler::onRenamed);
     listen(Events::kRemovedEvent, &Handler::onRemoved);
+    listen(Events::kMappingEditedEvent, &Handler::onMappingEdited);
     listen(Events::kDuplicateControlPresetEvent, &Handler::_onDuplicate);
     listen(Events::kRemoveEvent, &Handler::_onRemove);
     listen(Events::kSetPreferredControlPresetEvent, &Handler::_onSetPreferredControlPreset);
@@ -168,6 +171,11 @@ void ControlPresetModuleEventHandler::answerCrossedRequests()
             return extension ? Statements{{Events::kRenamedEvent, describeName(*extension)}} : Statements();
         });
     }
+    m_crossedRequests->answer(Events::kMappingEditedEvent, [this](EventData const& request) {
+        QvExtension* const mapping = findExtension(readPushedID(request));
+        return mapping ? Statements{{Events::kMappingEditedEvent, EventData(getBroadcaster()._getPushData(mapping))}}
+                       : Statements();
+    });
     for (EventId const event : {Events::kActivateDeviceCalibrationEvent, Events::kDeactivateDeviceCalibrationEvent}) {
         m_crossedRequests->answer(event, [this](EventData const&) { return Statements{{getCalibrationEvent(), {}}}; });
     }
@@ -379,16 +387,41 @@ void ControlPresetModuleEventHandler::removePreset(Preset const& preset, bool de
 
 // Device mappings
 
+/// A push would bring a mapping back that another process removes in this moment. So the others are only told how a
+/// mapping looks that they have already.
+void ControlPresetModuleEventHandler::tellEdit(QvExtension& mapping) const
+{
+    ExtensionBroadcasterImplementation const& broadcaster = getBroadcaster();
+    if (broadcaster.isShared(&mapping) || broadcaster._isReplicated(&mapping)) {
+        EventManagerInternal::sendEventRemotely(
+            ControlPresetEvents::kMappingEditedEvent, EventData(broadcaster._getPushData(&mapping)));
+    } else {
+        m_broadcaster->pushExtension(&mapping);
+    }
+}
+
+void ControlPresetModuleEventHandler::onMappingEdited(EventData const& data)
+{
+    if (isInApplication(readPushedID(data))) {
+        getBroadcaster()._onPushExtension(data);
+    }
+}
+
 void ControlPresetModuleEventHandler::_onMapObjects(EventData const& data)
 {
     Mapping const mapping(readExtension(data));
-    Interface const controlInterface(readOptionalExtension(data));
-    Device const device(readOptionalExtension(data));
-    if (mapping) {
-        // Processes that come later map it by these.
-        writeIDs(*mapping, controlInterface, device);
-        mapping->map(controlInterface, device);
+    Interface controlInterface;
+    Device device;
+    bool const isInterfaceHere = readOptionalExtension(data, controlInterface);
+    bool const isDeviceHere = readOptionalExtension(data, device);
+    if (!mapping) {
+        return;
     }
+    // All processes map by these ids from now on. A device that was unplugged at this moment keeps its id there.
+    if (isInterfaceHere && isDeviceHere) {
+        writeIDs(*mapping, controlInterface, device);
+    }
+    mapping->map(controlInterface, device);
 }
 
 void ControlPresetModuleEventHandler::_onUnmapObjects(EventData const& data)
@@ -438,7 +471,7 @@ void ControlPresetModuleEventHandler::_updateDeviceMapping(
     Mapping const& mapping, Interface const& controlInterface, Device const& device, bool map)
 {
     writeIDs(*mapping, controlInterface, device);
-    m_broadcaster->pushExtension(mapping.getExtension());
+    tellEdit(*mapping.getExtension());
     if (map) {
         m_application->getApplicationContext().getControlPresetsManager()->map(mapping, controlInterface, device);
     }
@@ -476,7 +509,7 @@ void ControlPresetModuleEventHandler::onUpdateMappingData(Mapping const& mapping
             }
         }
     }
-    m_broadcaster->pushExtension(mapping.getExtension());
+    tellEdit(*mapping.getExtension());
 }
 
 void ControlPresetModuleEventHandler::onRestoreMappingData(Mapping mapping, QvData::FieldArrayBase* data)
@@ -486,7 +519,7 @@ void ControlPresetModuleEventHandler::onRestoreMappingData(Mapping mapping, QvDa
     }
     mapping->m_data.copyValue(*data);
     mapping->map(mapping->getMappedControlInterface(), mapping->getMappedDevice());
-    m_broadcaster->pushExtension(mapping.getExtension());
+    tellEdit(*mapping.getExtension());
 }
 
 } // namespace QvSim

@@ -56,4 +56,24 @@ inline QvExtension* readOptionalExtension(EventData const& data)
     return isGiven ? readExtension(data) : nullptr;
 }
 
+/// False when the event names an extension that is not here.
+template <class T>
+bool readOptionalExtension(EventData const& data, QvSmartInterface<T>& extension)
+{
+    bool isGiven = false;
+    data >> isGiven;
+    extension = isGiven ? readExtension(data) : nullptr;
+    return extension.isValid() == isGiven;
+}
+
+/// The extension that the payload of a push describes.
+inline QvContentID readPushedID(EventData const& push)
+{
+    EventData const data(push.data());
+    std::uint64_t first = 0;
+    std::uint64_t second = 0;
+    data >> first >> second;
+    return QvContentID::createFromWords(first, second);
+}
+
 } // namespace QvSim

@@ -433,6 +433,10 @@ TEST_F(JoinedStationsTest, AllAgreeWhateverRequestsCross)
                 std::find_if(all.begin(), all.end(), [&](auto const& preset) { return preset->getName() == name; });
             return found != all.end() ? *found : QvSmartInterface<ControlPreset>();
         };
+        auto const findEdited = [&] {
+            auto const& mappings = find("Edited")->getDeviceMappings();
+            return mappings.empty() ? QvSmartInterface<DeviceMapping>() : mappings[0];
+        };
         auto const runFrames = [&] {
             for (int frames = 0; frames < 4; ++frames) {
                 processes.frame();
@@ -459,6 +463,12 @@ TEST_F(JoinedStationsTest, AllAgreeWhateverRequestsCross)
             {[&] { ask(0, [&] { presets.createControlPreset("Mine"); }); },
                 [&] { presets.removeControlPreset(find("Mine"), true); },
                 [&] { presets.renameControlPreset(find("Mine"), "Ours"); }},
+            {[&] {
+                 ask(0, [&] { find("Edited") ? void() : presets.createControlPreset("Edited"); });
+                 ask(0, [&] { presets.addDeviceMapping(find("Edited"), "", {}, {}, true); });
+             },
+                [&] { presets.removeDeviceMapping(findEdited()); },
+                [&] { presets.updateDeviceMapping(findEdited(), {}, {}, false); }},
         };
         processes.in(0, [&] { processes.application().setDataStorePath(dataStore.directory().toNativePath()); });
         processes.joinAll(3);
@@ -479,7 +489,7 @@ TEST_F(JoinedStationsTest, AllAgreeWhateverRequestsCross)
                         std::to_string(QvRoleSeat::isEnabled()) + std::to_string(units.getPreferred());
                     present += QvRoleSeat::getRole(m_left.get()) ? "driven" : "";
                     for (auto const& preset : presets.getControlPresets({})) {
-                        present += preset->getName();
+                        present += preset->getName() + std::to_string(preset->getDeviceMappings().size());
                     }
                     if (processes.is(0)) {
                         *held = std::hash<std::string>()(present);

@@ -567,6 +567,12 @@ TEST_F(ControlPresetModuleTest, forgetsRequestsWhoseContentIsGone)
     runFrames();
     EXPECT_EQ(mapping->m_data[0].m_source.getValue(), "Outputs.Axis");
 
+    EventData request;
+    request << mapping.getExtension()->getContentID() << true << levers.getExtension()->getContentID() << true
+            << QvContentID::createUnique();
+    EventManagerInternal::sendEventLocallyImmediately(ControlPresetEvents::kMapObjectsEvent, request);
+    EXPECT_TRUE(mapping->m_deviceID.isEqual(joystick->m_deviceID));
+
     EventData data;
     data << QvContentID::createUnique() << true;
     EventManagerInternal::sendEventLocallyImmediately(ControlPresetEvents::kRemoveEvent, data);
