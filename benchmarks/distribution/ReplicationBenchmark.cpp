@@ -163,6 +163,7 @@ void frameApplied(benchmark::State& state)
             master.change(100 / static_cast<std::size_t>(state.range(1)));
         }
     }
+    slave.serialization.restoreContentState(frames[0]); // Finds the fields.
     std::size_t round = 0;
     for (auto _ : state) {
         slave.serialization.restoreContentState(frames[++round % 2]);

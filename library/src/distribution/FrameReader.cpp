@@ -504,7 +504,7 @@ bool FrameReader::applyValues(std::span<FixedValue const> values, std::string_vi
 {
     bool isComplete = true;
     for (FixedValue const& value : values) {
-        QvSerializationUtils::fetchValues(m_fixedValues, m_valuesRead++);
+        QvSerializationUtils::fetchValueAhead(m_fixedValues, m_valuesRead++);
         if (signatureBefore(fields, value.start) != value.signature) {
             isComplete = false;
             continue;

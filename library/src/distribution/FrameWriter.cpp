@@ -145,7 +145,7 @@ void FrameWriter::writeRecords(ReplicatedFields::Block const& extension, std::si
     ByteWriter bytes(stream);
     for (std::size_t i = first; i < last; ++i) {
         ReplicatedFields::Record const& record = records[i];
-        QvSerializationUtils::fetchValues(content.records, extension.firstRecord + i);
+        QvSerializationUtils::fetchValueAhead(content.records, extension.firstRecord + i);
         if (record.value) {
             // One that ended when another one was asked for its value keeps the last one for this frame.
             if (record.field) {

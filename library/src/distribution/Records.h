@@ -34,20 +34,14 @@ inline bool readText(ByteReader& bytes, std::string& text)
 /// So many fields ahead their memory is asked for. Waiting for it is most of what many fields cost.
 constexpr std::size_t kFetchAhead = 24;
 
-/// For a loop over entries that each point at a field, or at null: has the values of the next entries brought into the
-/// processor's cache.
-///
-/// Each field of a large scene lies in another page of the memory. The processor finds several pages at a time only
-/// when it is asked for them in a row, so this asks for 32 values at once.
+/// For a loop over entries that each point at a field, or at null: has the value of a later entry brought into the
+/// processor's cache. `index` is the entry that the loop is at.
 template <class Entry>
-void fetchValues(std::vector<Entry> const& entries, std::size_t index)
+void fetchValueAhead(std::vector<Entry> const& entries, std::size_t index)
 {
-    constexpr std::size_t kGroup = 32;
-    if (index % kGroup == 0) {
-        std::size_t const end = std::min(index + 2 * kGroup, entries.size());
-        for (std::size_t i = index + kGroup; i < end; ++i) {
-            __builtin_prefetch(reinterpret_cast<char const*>(entries[i].field) + sizeof(QvData::FieldBase));
-        }
+    if (index + kFetchAhead < entries.size()) {
+        __builtin_prefetch(
+            reinterpret_cast<char const*>(entries[index + kFetchAhead].field) + sizeof(QvData::FieldBase));
     }
 }
 
