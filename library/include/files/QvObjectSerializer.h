@@ -86,6 +86,7 @@ private:
     void holdObjectOf(QvExtension& extension, std::type_info const& type);
     QvObjectSection* getSection() const;
     bool canSave(std::string const& fileName) const;
+    bool saveWithIDsOfFile(std::string const& path, int flags, QvContentID& storedID);
 
     Qv::QvSmartPtr<QvPersistence::QvFile> m_file;
     Qv::QvSmartPtr<QvObject> m_object;

@@ -2,6 +2,8 @@
 
 #include "objects/QvContentID.h"
 
+#include <cstdint>
+
 /// Content ids that follow from others: all processes give the same ones to the same content.
 namespace QvSim {
 
@@ -39,6 +41,24 @@ bool isFormerID(QvContentID const& stored, QvContentID const& present);
 /// The extension that has the id, or had it when the id was stored. Null when there is none. For an id from a file this
 /// needs all of the file's content: before that, the search may find the same content of another document.
 QvExtension* findContent(QvContentID const& id);
+
+/// While it lives, content gets ids on this thread that it has only until then, as a part of a document does while it
+/// is written to a file of its own. References that lead to the content follow it. Those that wait for the content of
+/// that file go on waiting: otherwise they would belong to the document afterwards.
+class LentIDs
+{
+public:
+    LentIDs();
+    LentIDs(LentIDs const&) = delete;
+    LentIDs& operator=(LentIDs const&) = delete;
+    ~LentIDs();
+
+    /// A number for each such time. 0 when the ids of this thread's content stay.
+    static std::uint32_t getCurrent();
+
+private:
+    std::uint32_t m_outer;
+};
 
 /// True for a part that has left its instance, or whose instance has ended, and that only a pointer somewhere keeps
 /// alive.

@@ -7,6 +7,7 @@
 #include "objects/QvContentPath.h"
 #include "objects/QvContentRegistry.h"
 
+#include <cstdint>
 #include <functional>
 #include <mutex>
 
@@ -89,6 +90,7 @@ private:
     void setTarget(QvExtension* extension);
     QvExtension* findRegistered() const;
     QvContentID getFormerID() const;
+    bool isKeptWaiting(QvContentID const& presentID);
 
     /// Guards the target, and nothing is called under it: another thread may load or drop content while this one reads
     /// the target.
@@ -98,6 +100,9 @@ private:
     QvContentID m_id;
     mutable QvContentPath m_path;
     bool m_strong = false;
+    /// What isKeptWaiting() has decided, and for which LentIDs.
+    bool m_isKeptWaiting = false;
+    std::uint32_t m_lentIDs = 0;
 
 public:
     /// Called with the old and the new target when the reference resolves to another one by itself.

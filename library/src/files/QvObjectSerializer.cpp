@@ -270,22 +270,32 @@ bool QvObjectSerializer::save(std::string const& fileName, int flags)
         return false;
     }
     Qv::QvString<512> const formerFileName = m_object->getDefinitionFileName();
-    QvContentID const formerID = m_object->getContentID();
     bool const isPart = getFileOwner(*m_object);
     _createSections();
-    bool const isSaved = m_file->save(path, flags, "");
+    QvContentID storedID;
+    bool const isSaved = saveWithIDsOfFile(path, flags, storedID);
     // A part of another object still belongs to that object's file. It keeps a file of its own only if it had one
     // before.
     if (isSaved && (!isPart || !formerFileName.empty())) {
-        QvContentID idInFile = m_object->getContentID();
-        idInFile.setFile(path);
-        gLoadedFiles().set(path, idInFile);
+        gLoadedFiles().set(path, storedID);
     } else {
         m_object->_setDefinitionFileName(formerFileName);
     }
-    if (!isSaved || isPart) {
-        setFreeID(*m_object, formerID);
+    if (isSaved && !isPart) {
+        setFreeID(*m_object, storedID);
     }
+    return isSaved;
+}
+
+/// The object has the ids of the file only while it is written. Private data of plug-ins may hold them.
+bool QvObjectSerializer::saveWithIDsOfFile(std::string const& path, int flags, QvContentID& storedID)
+{
+    LentIDs const lentIDs;
+    QvContentID const formerID = m_object->getContentID();
+    bool const isSaved = m_file->save(path, flags, "");
+    storedID = m_object->getContentID();
+    storedID.setFile(path);
+    setFreeID(*m_object, formerID);
     return isSaved;
 }
 

@@ -194,7 +194,24 @@ void QvContentReference::onExtensionReplaced(QvExtension* replaced, QvExtension*
 
 void QvContentReference::onExtensionIDChanged(QvExtension* extension, QvContentID const& previousID)
 {
-    follow(previousID, extension->getContentID());
+    if (!isKeptWaiting(extension->getContentID())) {
+        follow(previousID, extension->getContentID());
+    }
+}
+
+/// True while the content that the reference waits for only seems to be there, see LentIDs. Decided once, when the
+/// content gets the ids: when it gets back its own, these references look like those that lead to it.
+bool QvContentReference::isKeptWaiting(QvContentID const& presentID)
+{
+    std::uint32_t const lentIDs = LentIDs::getCurrent();
+    if (lentIDs != 0 && lentIDs != m_lentIDs) {
+        auto const& ancestors = m_id.getAncestors();
+        bool const isAwaited =
+            m_id == presentID || std::find(ancestors.begin(), ancestors.end(), presentID) != ancestors.end();
+        m_lentIDs = lentIDs;
+        m_isKeptWaiting = !m_target.getAddress() && isAwaited;
+    }
+    return lentIDs != 0 && m_isKeptWaiting;
 }
 
 /// An extension has got the id `presentID`. It may be the awaited one, or an instance with the awaited one inside.

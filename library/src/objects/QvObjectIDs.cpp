@@ -10,6 +10,7 @@
 #include "objects/QvObject.h"
 
 #include <algorithm>
+#include <atomic>
 
 namespace QvSim {
 
@@ -27,6 +28,8 @@ QvObject* _findInstanceRoot(QvExtension* extension)
 namespace {
 
 using Identifier = QvContentID::Identifier;
+
+thread_local std::uint32_t sLentIDs = 0;
 
 /// Another id that follows from the given one: the same in all processes.
 QvContentID deriveID(QvContentID const& id)
@@ -191,6 +194,23 @@ void followFileOfOwner(QvExtension& extension)
         id.setFile(ownerID.getFile());
         setFreeID(extension, id);
     }
+}
+
+LentIDs::LentIDs()
+    : m_outer(getCurrent())
+{
+    static std::atomic<std::uint32_t> last{0};
+    sLentIDs = ++last;
+}
+
+LentIDs::~LentIDs()
+{
+    sLentIDs = m_outer;
+}
+
+std::uint32_t LentIDs::getCurrent()
+{
+    return sLentIDs;
 }
 
 bool isFormerID(QvContentID const& stored, QvContentID const& present)
