@@ -140,6 +140,7 @@ private:
     // ExtensionDataLoading.cpp
 
     void addToParent();
+    void takeIDFromNewDocument() const;
     void createFromKey();
     void makePlaceholder();
     void takeObject(QvObject& object);

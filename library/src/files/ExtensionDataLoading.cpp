@@ -214,6 +214,7 @@ void ExtensionData::_createExtension(char const* path)
     if (m_contentID.isNull()) {
         m_contentID = makeMissingID(m_parent ? m_parent->m_contentID : QvContentID(), m_name, path);
     }
+    takeIDFromNewDocument();
     if (isStoredElsewhere()) {
         _loadFromDefinition(path);
     } else {
@@ -232,6 +233,18 @@ void ExtensionData::_createExtension(char const* path)
         m_extension->_setContentID(m_contentID);
     }
     addToParent();
+}
+
+/// Ids do not tell new documents apart. A part that was moved from one to another still has the id that it is to have
+/// here when undo brings back the former document: the moved part gets another one.
+void ExtensionData::takeIDFromNewDocument() const
+{
+    QvExtension* const present = QvContentRegistry::getExtension(m_contentID);
+    bool const isMoved = present && present->getOwner() && m_contentID.getFile().empty() && m_parent &&
+                         !QvContentRegistry::isRegistered(m_parent->m_contentID);
+    if (isMoved) {
+        setFreeID(*present, findFreeID(m_contentID));
+    }
 }
 
 void ExtensionData::addToParent()

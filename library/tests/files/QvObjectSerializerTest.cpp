@@ -215,27 +215,54 @@ TEST_F(TwoDocumentsTest, PointersHoldWhateverIsSavedAndOpenedFirst)
 
 TEST_F(TwoDocumentsTest, APartThatWasMovedLeavesItsPlaceToTheOneThatUndoBringsBack)
 {
-    for (bool const hasFile : {true, false}) {
-        SCOPED_TRACE(hasFile);
+    for (auto const& [file, otherFile] : {std::pair("a", "b"), std::pair("a", ""), std::pair("", "")}) {
+        SCOPED_TRACE(testing::Message() << "'" << file << "', '" << otherFile << "'");
         m_a = make<Tank>("A");
         m_b = make<Tank>("B");
         m_a->toObject()->add(make<Tank>("Part").get());
         pointerOf(*m_a).setValue(part(m_a));
-        ASSERT_TRUE(save(m_a, path("a")));
-        if (hasFile) {
-            ASSERT_TRUE(save(m_b, path("b")));
-        }
+        ASSERT_TRUE(!*file || save(m_a, path(file)));
+        ASSERT_TRUE(!*otherFile || save(m_b, path(otherFile)));
+        std::string const streamName = *file ? path(file) : "";
         std::stringstream snapshot;
-        ASSERT_TRUE(QvObjectSerializer(m_a->toObject()).save(snapshot, path("a"), 0));
+        ASSERT_TRUE(QvObjectSerializer(m_a->toObject()).save(snapshot, streamName, 0));
         Qv::QvSmartPtr<QvExtension> const moved = part(m_a);
         m_a->toObject()->remove(moved.get());
         m_b->toObject()->add(moved.get());
         m_a = nullptr;
         QvObjectSerializer undo;
-        ASSERT_TRUE(undo.load(snapshot, path("a"), 0));
+        ASSERT_TRUE(undo.load(snapshot, streamName, 0));
         m_a = undo.getObject();
         EXPECT_TRUE(part(m_a)->hasImplementation());
         EXPECT_EQ(pointerOf(*m_a).getValue(), part(m_a));
+    }
+}
+
+TEST_F(TwoDocumentsTest, WhatWaitsForAFileDoesNotFollowADocumentThatIsOnlyWrittenThere)
+{
+    for (bool const isPart : {true, false}) {
+        SCOPED_TRACE(isPart);
+        m_a = make<Tank>("A");
+        m_a->toObject()->add(make<Tank>("Part").get());
+        part(m_a)->toObject()->add(make<Gauge>("Gauge").get());
+        Document const written = isPart ? part(m_a) : m_a.get();
+        ASSERT_TRUE(save(written, path("file")) && save(m_a, path("a")));
+        Document file = load(path("file")).get();
+        pointerOf(*m_b).setValue(part(file));
+        auto const instance = file->toObject()->instantiate();
+        file = nullptr;
+
+        // A part keeps its own document when it is written again, and a document its own file when that fails.
+        Gauge::sOnHook = [&](QvExtension*, std::string const&) {
+            if (!isPart) {
+                throw std::runtime_error("The disk is full.");
+            }
+        };
+        EXPECT_EQ(save(written, path("file")), isPart);
+        Gauge::sOnHook = nullptr;
+        open(file, "file");
+        EXPECT_EQ(pointerOf(*m_b).getValue(), part(file));
+        EXPECT_EQ(instance->getDefinition().getExtension(), file);
     }
 }
 
