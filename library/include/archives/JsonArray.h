@@ -5,6 +5,7 @@
 #include <array>
 #include <cstddef>
 #include <deque>
+#include <forward_list>
 #include <list>
 #include <map>
 #include <set>
@@ -40,6 +41,8 @@ template <class T>
 inline constexpr bool isJsonCollection = false;
 template <class... T>
 inline constexpr bool isJsonCollection<std::list<T...>> = true;
+template <class... T>
+inline constexpr bool isJsonCollection<std::forward_list<T...>> = true;
 template <class... T>
 inline constexpr bool isJsonCollection<std::deque<T...>> = true;
 template <class... T>

@@ -213,6 +213,19 @@ private:
         endArrayValue();
     }
 
+    /// Such a list has no end to which elements could be added.
+    template <class T, class Allocator>
+    void loadElements(std::forward_list<T, Allocator>& list)
+    {
+        std::list<T> elements;
+        loadElements(elements);
+        list.clear();
+        for (; !elements.empty(); elements.pop_back()) {
+            list.push_front(std::move(elements.back()));
+            reset_object_address(&list.front(), &elements.back());
+        }
+    }
+
     bool isReadingObjects() const { return m_isTracking && !m_isInFieldValue; }
 
     /// With a null name the open value is the record of the field.

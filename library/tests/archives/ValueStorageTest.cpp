@@ -11,6 +11,7 @@
 #include <boost/archive/binary_oarchive.hpp>
 #include <boost/serialization/array.hpp>
 #include <boost/serialization/deque.hpp>
+#include <boost/serialization/forward_list.hpp>
 #include <boost/serialization/list.hpp>
 #include <boost/serialization/map.hpp>
 #include <boost/serialization/set.hpp>
@@ -200,6 +201,7 @@ TEST(ValueStorage, EveryContainerComesBackFromTheEndOfAFile)
     auto const comesBack = [](auto const& value) { EXPECT_THAT(storeAndRead(value, {}), Each(value)); };
     comesBack(std::array<double, 3>{1, 2, 3});
     comesBack(std::list<int>{1, 2, 3});
+    comesBack(std::forward_list<int>{1, 2, 3});
     comesBack(std::deque<Cell<true>>{{true}, {}});
     comesBack(std::set<int>{1, 2});
     comesBack(std::map<std::string, int>{{"a", 1}, {"b", 2}});
