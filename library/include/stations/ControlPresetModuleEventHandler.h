@@ -16,7 +16,6 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
 
 namespace QvContent {
@@ -131,6 +130,7 @@ private:
     void tellEdit(QvExtension& mapping) const;
     void duplicatePreset(ControlPreset const& preset, std::string const& name);
     void duplicateMapping(DeviceMapping const& mapping, std::string const& name, std::string const& controlId);
+    QvPlatform::File findFile(Preset const& preset) const;
     bool saveToDataStore(Preset const& preset, QvPlatform::File const& target);
     std::string getStoredName(PreferredPreset const& preferred) const;
     void reportSaved(std::string const& name, std::string const& fileName, bool isSaved);
@@ -142,7 +142,8 @@ private:
     std::unique_ptr<ExtensionBroadcaster> m_broadcaster;
     QvApplication* m_application = nullptr;
     std::string m_presetsFolder;
-    std::set<Preset> m_dataStorePresets;
+    /// The presets that the data store has, with their files there.
+    std::map<Preset, std::string> m_dataStorePresets;
     EventListenerList m_listeners;
     std::unique_ptr<CrossedRequests> m_crossedRequests;
     QvPlatform::Mutex& m_mutex;

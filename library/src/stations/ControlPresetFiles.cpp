@@ -129,7 +129,7 @@ void ControlPresetModuleEventHandler::onSetPreferredControlPresetPath(std::strin
         Qv::LogTrace("ControlPresets: Found preset file %s \n", file.toNativePath().c_str());
         Preset const preset = _loadPreset(file.toNativePath(), true);
         if (preset) {
-            m_dataStorePresets.insert(preset);
+            m_dataStorePresets[preset] = file.toNativePath();
         }
     }
     QvPlatform::File const table = getPresetsFolder().file(kTableName);
@@ -210,18 +210,26 @@ void ControlPresetModuleEventHandler::_onSavePresetToDataStore(EventData const& 
     reportSaved(name, target.toNativePath(), isSaved);
 }
 
+/// The file of the preset. Of a machine's default preset, which lies in the file of the machine, the data store has a
+/// copy.
+QvPlatform::File ControlPresetModuleEventHandler::findFile(Preset const& preset) const
+{
+    auto const stored = m_dataStorePresets.find(preset);
+    bool const isCopy = preset->isDefault() && stored != m_dataStorePresets.end();
+    return QvPlatform::File(isCopy ? stored->second : preset.getObject()->getDefinitionFileName().c_str());
+}
+
 bool ControlPresetModuleEventHandler::saveToDataStore(Preset const& preset, QvPlatform::File const& target)
 {
-    QvPlatform::File const previous(preset.getObject()->getDefinitionFileName().c_str());
-    // The default preset of a machine lies in the file of that. The data store has a copy.
-    bool const isSameFile = target == previous || (preset->isDefault() && m_dataStorePresets.count(preset) > 0);
+    QvPlatform::File const previous = findFile(preset);
+    bool const isSameFile = target == previous;
     if ((!isSameFile && target.exists()) || !QvObjectSerializer(preset.getObject()).save(target.toNativePath(), 0)) {
         return false;
     }
     if (!isSameFile && QvPlatform::Directory(previous) == getPresetsFolder()) {
         QvPlatform::Filesystem::remove(previous);
     }
-    m_dataStorePresets.insert(preset);
+    m_dataStorePresets[preset] = target.toNativePath();
     if (std::any_of(m_preferredPresets.begin(), m_preferredPresets.end(),
             [&](auto const& entry) { return entry.second.preset == preset; })) {
         _updatePreferredPresetFile();
@@ -245,7 +253,7 @@ std::string ControlPresetModuleEventHandler::getStoredName(PreferredPreset const
     if (!preferred.preset) {
         return preferred.name;
     }
-    QvPlatform::File const file(preferred.preset.getObject()->getDefinitionFileName().c_str());
+    QvPlatform::File const file = findFile(preferred.preset);
     return QvPlatform::Directory(file) == getPresetsFolder() ? file.getBaseName() : preferred.preset->getName();
 }
 
@@ -436,7 +444,7 @@ void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData co
     }
     Qv::LogTrace("ControlPresetModule:: processing New Application Event for process %d \n", static_cast<int>(process));
     if (isThisProcess(process)) {
-        for (Preset const& preset : m_dataStorePresets) {
+        for (auto const& [preset, file] : m_dataStorePresets) {
             askForEdits(preset, process);
         }
     }

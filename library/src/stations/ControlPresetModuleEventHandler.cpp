@@ -373,7 +373,7 @@ void ControlPresetModuleEventHandler::removePreset(Preset const& preset, bool de
     if (!deleteFile && m_dataStorePresets.count(preset) > 0) {
         return;
     }
-    QvPlatform::File const file(preset.getObject()->getDefinitionFileName().c_str());
+    QvPlatform::File const file = findFile(preset);
     bool const isFromHere = removeEverywhere(*preset.getExtension());
     if (!deleteFile) {
         return;

@@ -457,6 +457,7 @@ TEST_F(ControlPresetModuleTest, exportsCopies)
         EXPECT_TRUE(fileOf(own->getName().c_str()).exists());
         EXPECT_TRUE(own.getObject()->getDefinitionFileName().empty());
     }
+    EXPECT_FALSE(fileOf("Own").exists());
 }
 
 TEST_F(ControlPresetModuleTest, goesOnAsIfNothingWasSaved)
