@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <functional>
 #include <iosfwd>
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -19,7 +20,8 @@ namespace QvSim {
 /// content of an instance, the ancestors: the ids from the outermost parent instance down to the definition. They are
 /// recomputed when one of these changes, so that comparing and hashing cost nothing.
 ///
-/// A plain value without a lock. Any thread may create ids.
+/// A plain value without a lock. Any thread may create ids. Every extension and every reference to one has an id:
+/// copies share the file and the ancestors.
 class QvContentID
 {
 public:
@@ -46,22 +48,23 @@ public:
     {
     public:
         explicit Ancestor(QvContentID const& id);
-        ~Ancestor();
         Ancestor(Ancestor const&) = delete;
         Ancestor& operator=(Ancestor const&) = delete;
 
-        std::vector<QvContentID> const& chain() const { return *m_chain; }
+        std::vector<QvContentID> const& chain() const { return m_own.empty() ? m_id.getAncestors() : m_own; }
 
     private:
-        std::vector<QvContentID> const* m_chain;
-        bool m_owned;
+        QvContentID const& m_id;
+        /// The id itself, when it has no ancestors.
+        std::vector<QvContentID> m_own;
     };
 
     /// The null id.
     QvContentID() = default;
     QvContentID(QvContentID const&) = default;
+    /// Leaves the null id.
     QvContentID(QvContentID&& source) noexcept;
-    QvContentID& operator=(QvContentID const& source);
+    QvContentID& operator=(QvContentID const& source) = default;
     QvContentID& operator=(QvContentID&& source) noexcept;
     ~QvContentID() = default;
 
@@ -89,9 +92,8 @@ public:
 
     Identifier const& getIdentifier() const { return m_identifier; }
 
-    std::string const& getFile() const { return m_fileName; }
-
-    std::vector<QvContentID> const& getAncestors() const { return m_ancestors; }
+    std::string const& getFile() const;
+    std::vector<QvContentID> const& getAncestors() const;
 
     /// The text of the runtime id: "0123456789ABCDEF-0123456789ABCDEF"
     std::string toString() const;
@@ -106,8 +108,8 @@ public:
     static QvContentID _createFromFields(Identifier const& runtimeID, Identifier const& rawID,
         Identifier const& identifier, std::string fileName, std::vector<QvContentID> ancestors);
 
-    /// For users that replace an ancestor; they call _computeIDsWithAncestry() afterwards.
-    std::vector<QvContentID>& _getAncestors() { return m_ancestors; }
+    /// Recomputes the runtime id and the raw id, too.
+    void _setAncestors(std::vector<QvContentID> ancestors);
 
     /// Recomputes the runtime id and the raw id from the other fields.
     void _computeIDsWithAncestry();
@@ -117,12 +119,41 @@ public:
         std::vector<QvContentID> const& parentChain, std::vector<QvContentID> const& childChain);
 
 private:
+    struct Origin;
+
+    static std::shared_ptr<Origin const> makeOrigin(std::string fileName, std::vector<QvContentID> ancestors);
+    Origin const& origin() const;
+
     Identifier m_runtimeID;
     Identifier m_rawID;
     Identifier m_identifier;
-    std::string m_fileName;
-    std::vector<QvContentID> m_ancestors;
+    /// Null without a file name and ancestors. The last member: in an assignment, the source may be an ancestor of this
+    /// id, and end with the former origin.
+    std::shared_ptr<Origin const> m_origin;
 };
+
+/// Where content comes from. Never changes.
+struct QvContentID::Origin
+{
+    std::string fileName;
+    std::vector<QvContentID> ancestors;
+};
+
+inline QvContentID::Origin const& QvContentID::origin() const
+{
+    static Origin const& none = *new Origin;
+    return m_origin ? *m_origin : none;
+}
+
+inline std::string const& QvContentID::getFile() const
+{
+    return origin().fileName;
+}
+
+inline std::vector<QvContentID> const& QvContentID::getAncestors() const
+{
+    return origin().ancestors;
+}
 
 /// Two words of 16 upper-case hexadecimal digits, joined by "-".
 std::ostream& operator<<(std::ostream& stream, QvContentID::Identifier const& identifier);

@@ -103,6 +103,8 @@ private:
     /// What isKeptWaiting() has decided, and for which LentIDs.
     bool m_isKeptWaiting = false;
     std::uint32_t m_lentIDs = 0;
+    /// The reference follows the ancestors of its id, too: an instance with the missing extension inside may come.
+    bool m_isWaiting = false;
 
 public:
     /// Called with the old and the new target when the reference resolves to another one by itself.

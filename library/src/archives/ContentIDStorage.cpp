@@ -56,12 +56,14 @@ void serialize(Archive& archive, QvContentID::Identifier& identifier, unsigned i
 template <class Archive>
 void QvContentID::serialize(Archive& archive, unsigned int version)
 {
+    std::vector<QvContentID> ancestors = getAncestors();
+    std::string fileName = getFile();
     if constexpr (Archive::is_saving::value) {
         // References write a temporary copy of their id.
-        QvPersistence::serializeCopy(archive, "Ancestry", m_ancestors);
+        QvPersistence::serializeCopy(archive, "Ancestry", ancestors);
         QvPersistence::serializeCopy(archive, "ContentID", m_identifier);
-        bool const isInCurrentFile = !m_fileName.empty() && m_fileName == archive.getCurrentPath();
-        Qv::QvString<512> file(isInCurrentFile ? getCurrentFileTag() : m_fileName);
+        bool const isInCurrentFile = !fileName.empty() && fileName == archive.getCurrentPath();
+        Qv::QvString<512> file(isInCurrentFile ? getCurrentFileTag() : fileName);
         QvPersistence::serializeCopy(archive, "ReferencedFile", file);
     } else {
         if (version <= kLastPlainVersion) {
@@ -69,15 +71,16 @@ void QvContentID::serialize(Archive& archive, unsigned int version)
             archive& make_nvp("ContentID", text);
             parse(text, m_identifier);
         } else {
-            archive& make_nvp("Ancestry", m_ancestors);
+            archive& make_nvp("Ancestry", ancestors);
             archive& make_nvp("ContentID", m_identifier);
             if (QvPersistence::isStored(archive, "ReferencedFile")) {
                 Qv::QvString<512> file;
                 archive& make_nvp("ReferencedFile", file);
                 std::string const itself = version == kVersionWithoutTag ? "" : getCurrentFileTag();
-                m_fileName = file.c_str() == itself ? archive.getCurrentPath() : file.c_str();
+                fileName = file.c_str() == itself ? archive.getCurrentPath() : file.c_str();
             }
         }
+        m_origin = makeOrigin(std::move(fileName), std::move(ancestors));
         _computeIDsWithAncestry();
     }
 }

@@ -1,5 +1,6 @@
 #include "objects/QvContentID.h"
 
+#include "Qv/SharedValues.h"
 #include "QvPlatform/MurmurHash3.h"
 
 #include <pthread.h>
@@ -88,44 +89,40 @@ Identifier Identifier::createFromFile(std::string const& fileName, Identifier co
 }
 
 QvContentID::Ancestor::Ancestor(QvContentID const& id)
-    : m_chain(id.m_ancestors.empty() ? new std::vector<QvContentID>{id} : &id.m_ancestors)
-    , m_owned(id.m_ancestors.empty())
+    : m_id(id)
 {
-}
-
-QvContentID::Ancestor::~Ancestor()
-{
-    if (m_owned) {
-        delete m_chain;
+    if (id.getAncestors().empty()) {
+        m_own.push_back(id);
     }
 }
 
 QvContentID::QvContentID(QvContentID&& source) noexcept
+    : m_runtimeID(std::exchange(source.m_runtimeID, {}))
+    , m_rawID(std::exchange(source.m_rawID, {}))
+    , m_identifier(std::exchange(source.m_identifier, {}))
+    , m_origin(std::move(source.m_origin))
 {
-    *this = std::move(source);
-}
-
-QvContentID& QvContentID::operator=(QvContentID const& source)
-{
-    // Through a copy: the source may be one of this id's own ancestors.
-    if (this != &source) {
-        *this = QvContentID(source);
-    }
-    return *this;
 }
 
 QvContentID& QvContentID::operator=(QvContentID&& source) noexcept
 {
-    if (this == &source) {
-        return *this;
+    QvContentID const taken(std::move(source));
+    return *this = taken;
+}
+
+std::shared_ptr<QvContentID::Origin const> QvContentID::makeOrigin(
+    std::string fileName, std::vector<QvContentID> ancestors)
+{
+    if (!ancestors.empty()) {
+        return std::make_shared<Origin const>(Origin{std::move(fileName), std::move(ancestors)});
     }
-    m_runtimeID = std::exchange(source.m_runtimeID, {});
-    m_rawID = std::exchange(source.m_rawID, {});
-    m_identifier = std::exchange(source.m_identifier, {});
-    m_fileName.swap(source.m_fileName);
-    // Last and through a local: the old ancestors may hold the source.
-    std::vector<QvContentID> const previous = std::exchange(m_ancestors, std::exchange(source.m_ancestors, {}));
-    return *this;
+    if (fileName.empty()) {
+        return nullptr;
+    }
+    // All ids of a file have its name.
+    constexpr auto isBefore = [](Origin const& left, Origin const& right) { return left.fileName < right.fileName; };
+    static auto& files = *new Qv::SharedValues<Origin, decltype(isBefore)>;
+    return files.share({std::move(fileName), {}});
 }
 
 QvContentID QvContentID::createFromWords(std::uint64_t first, std::uint64_t second)
@@ -155,23 +152,26 @@ QvContentID QvContentID::createFromUuid(QvUuid const& uuid)
 QvContentID QvContentID::createFromParentInstance(QvContentID const& parent, QvContentID const& child)
 {
     QvContentID id;
-    id.m_ancestors = _mergeAncestries(Ancestor(parent).chain(), Ancestor(child).chain());
-    id._computeIDsWithAncestry();
+    id._setAncestors(_mergeAncestries(Ancestor(parent).chain(), Ancestor(child).chain()));
     return id;
 }
 
 void QvContentID::setParentID(QvContentID const& parent)
 {
-    if (m_ancestors.empty()) {
-        return;
+    if (!getAncestors().empty()) {
+        _setAncestors(_mergeAncestries(Ancestor(parent).chain(), getAncestors()));
     }
-    m_ancestors = _mergeAncestries(Ancestor(parent).chain(), m_ancestors);
-    _computeIDsWithAncestry();
 }
 
 void QvContentID::setFile(std::string const& fileName)
 {
-    m_fileName = fileName;
+    m_origin = makeOrigin(fileName, getAncestors());
+    _computeIDsWithAncestry();
+}
+
+void QvContentID::_setAncestors(std::vector<QvContentID> ancestors)
+{
+    m_origin = makeOrigin(getFile(), std::move(ancestors));
     _computeIDsWithAncestry();
 }
 
@@ -198,22 +198,22 @@ QvContentID QvContentID::_createFromFields(Identifier const& runtimeID, Identifi
     id.m_runtimeID = runtimeID;
     id.m_rawID = rawID;
     id.m_identifier = identifier;
-    id.m_fileName = std::move(fileName);
-    id.m_ancestors = std::move(ancestors);
+    id.m_origin = makeOrigin(std::move(fileName), std::move(ancestors));
     return id;
 }
 
 void QvContentID::_computeIDsWithAncestry()
 {
-    if (m_ancestors.empty()) {
-        m_runtimeID = Identifier::createFromFile(m_fileName, m_identifier);
+    auto const& ancestors = getAncestors();
+    if (ancestors.empty()) {
+        m_runtimeID = Identifier::createFromFile(getFile(), m_identifier);
         m_rawID = m_identifier;
         return;
     }
-    std::vector<Identifier> ids(m_ancestors.size());
+    std::vector<Identifier> ids(ancestors.size());
     auto const hashOf = [&](Identifier QvContentID::*id) {
         for (std::size_t i = 0; i < ids.size(); ++i) {
-            ids[i] = m_ancestors[i].*id;
+            ids[i] = ancestors[i].*id;
         }
         return Identifier::hash(ids.data(), ids.size() * sizeof(Identifier));
     };

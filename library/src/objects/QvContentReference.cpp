@@ -5,6 +5,7 @@
 #include "objects/DerivedIDs.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace QvSim {
 
@@ -144,7 +145,8 @@ QvContentID QvContentReference::getFormerID() const
 void QvContentReference::_connectToRegistry()
 {
     QvContentRegistry::addListener(this, m_id);
-    if (!m_target.getAddress()) {
+    m_isWaiting = !m_target.getAddress();
+    if (m_isWaiting) {
         for (QvContentID const& ancestor : m_id.getAncestors()) {
             QvContentRegistry::addListener(this, ancestor);
         }
@@ -159,10 +161,12 @@ void QvContentReference::_disconnectFromRegistry()
     // All registrations end in one step: news that comes in between would connect the reference again.
     registry.waitForOthers(lock, this);
     QvContentRegistry::removeListener(this, m_id);
-    for (QvContentID const& ancestor : m_id.getAncestors()) {
-        QvContentRegistry::removeListener(this, ancestor);
+    if (std::exchange(m_isWaiting, false)) {
+        for (QvContentID const& ancestor : m_id.getAncestors()) {
+            QvContentRegistry::removeListener(this, ancestor);
+        }
+        QvContentRegistry::removeListener(this, getFormerID());
     }
-    QvContentRegistry::removeListener(this, getFormerID());
 }
 
 void QvContentReference::onExtensionRegistered(QvExtension* extension)
@@ -221,7 +225,7 @@ void QvContentReference::follow(QvContentID const& previousID, QvContentID const
     auto const isMeant = [&](QvContentID const& id) {
         return id == previousID || (isWaiting && isFormerID(id, presentID));
     };
-    auto& ancestors = m_id._getAncestors();
+    auto const& ancestors = m_id.getAncestors();
     if (m_id == presentID) {
         update([] {}); // The id is not written again: other threads may be reading it.
     } else if (isMeant(m_id)) {
@@ -229,8 +233,9 @@ void QvContentReference::follow(QvContentID const& previousID, QvContentID const
     } else if (isWaiting && std::any_of(ancestors.begin(), ancestors.end(), isMeant)) {
         // An instance above the awaited extension has a new id, and so will the extension have.
         update([&] {
-            std::replace_if(ancestors.begin(), ancestors.end(), isMeant, presentID);
-            m_id._computeIDsWithAncestry();
+            auto changed = m_id.getAncestors();
+            std::replace_if(changed.begin(), changed.end(), isMeant, presentID);
+            m_id._setAncestors(std::move(changed));
         });
     }
 }

@@ -105,14 +105,11 @@ TEST(QvContentIDTest, InstancesMoveUnderAnotherParent)
 TEST(QvContentIDTest, AssignmentMayTakeAnOwnAncestor)
 {
     QvContentID copied = QvContentID::createFromParentInstance(QvContentID::createFromParentInstance(x, y), z);
-    QvContentID moved = copied;
     copied = copied.getAncestors()[1];
     EXPECT_EQ(copied, y);
-    moved = std::move(moved._getAncestors()[1]);
-    EXPECT_EQ(moved, y);
 
     QvContentID source = QvContentID::createFromParentInstance(x, y);
-    moved = std::move(source);
+    QvContentID const moved = std::move(source);
     EXPECT_EQ(moved, QvContentID::createFromParentInstance(x, y));
     EXPECT_TRUE(source.isNull() && source.getAncestors().empty());
 }
