@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Qv/LivePointer.h"
 #include "Qv/QvArray.h"
 #include "Qv/QvSmartPtr.h"
 #include "QvData/DelegateConnection.h"
@@ -97,7 +98,7 @@ private:
 
     Qv::QvArray<Qv::QvSmartPtr<Record>> m_callbacks;
     mutable QvPlatform::Mutex m_mutex;
-    mutable std::vector<Qv::QvWeakPtr<Record>> m_snapshot;
+    mutable std::vector<Qv::LivePointer<Record>> m_snapshot;
     mutable std::atomic<bool> m_dirty = false;
     mutable std::uint32_t m_callDepth = 0;
     std::function<void()> m_onEmpty;

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Qv/LivePointer.h"
 #include "Qv/QvRefCount.h"
-#include "Qv/QvWeakPtr.h"
 
 #include <atomic>
 #include <functional>
@@ -41,12 +41,12 @@ public:
     /// Ends the registration.
     void destroy() const;
 
-    bool isRegistered() const { return m_registration.valid(); }
+    bool isRegistered() const { return m_registration.get() != nullptr; }
 
     bool isConnected() const;
 
 private:
-    Qv::QvWeakPtr<implementation::NoTypeDelegateCB> m_registration;
+    Qv::LivePointer<implementation::NoTypeDelegateCB> m_registration;
 };
 
 } // namespace QvData
