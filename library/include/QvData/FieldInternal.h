@@ -21,12 +21,17 @@ public:
 
     Container* _createInternals() const;
 
-    bool hasFields() const { return m_internals && !m_internals->empty(); }
+    bool hasFields() const { return m_isInstanceData || (m_internals && !m_internals->empty()); }
 
     FieldBase* addField(Qv::QvID const& id, Types::DataTypeEnum const& type);
     /// The sub-field, or the invalid field; makes nothing.
     FieldBase& getField(Qv::QvID const& id) const;
     bool removeField(Qv::QvID const& id);
+
+    /// The sub-field "InstanceData" says whether the value of the field belongs to the instance, see
+    /// QvObject::setInstanceData().
+    void setInstanceData();
+    bool isInstanceData() const;
 
     /// Merges the metadata of one field into that of another, with that of like-named children when recursive.
     static void copyFieldInternals(FieldBase const* from, FieldBase* to, bool recursive);
@@ -51,7 +56,12 @@ public:
     void serialize(Archive& archive, unsigned int version);
 
 private:
+    void mergeInto(FieldInternal& target) const;
+
     mutable std::unique_ptr<Container> m_internals;
+    /// Stands for the sub-field "InstanceData" until there is a container: every extension has a name, with no other
+    /// metadata.
+    mutable bool m_isInstanceData = false;
     bool m_isMinimal = false;
     bool m_isTemporary = false;
 };

@@ -4,6 +4,7 @@
 #include "QvData/Field.h"
 
 #include <typeinfo>
+#include <utility>
 
 namespace QvData {
 
@@ -18,6 +19,12 @@ Qv::QvID const& metaDataId()
 Qv::QvID const& dimensionHintId()
 {
     static auto const& id = *new Qv::QvID("PhysicalDimensionDisplayHint");
+    return id;
+}
+
+Qv::QvID const& instanceDataId()
+{
+    static auto const& id = *new Qv::QvID("InstanceData");
     return id;
 }
 
@@ -44,13 +51,23 @@ FieldInternal& FieldInternal::operator=(FieldInternal const& other)
     if (this == &other) {
         return *this;
     }
+    m_isInstanceData = false;
     if (!other.m_internals) {
         m_internals = nullptr;
-        return *this;
+    } else {
+        get()->clear();
     }
-    get()->clear();
-    other.m_internals->copyFieldsTo(get());
+    other.mergeInto(*this);
     return *this;
+}
+
+void FieldInternal::mergeInto(FieldInternal& target) const
+{
+    if (m_internals) {
+        m_internals->copyFieldsTo(target.get());
+    } else if (m_isInstanceData) {
+        target.setInstanceData();
+    }
 }
 
 Container* FieldInternal::_createInternals() const
@@ -58,6 +75,9 @@ Container* FieldInternal::_createInternals() const
     if (!m_internals) {
         static auto const& id = *new Qv::QvID("InternalData");
         m_internals = std::make_unique<Container>(id, nullptr, Types::kField);
+        if (std::exchange(m_isInstanceData, false)) {
+            m_internals->addField(instanceDataId(), Types::kBooleanType)->setValue(true);
+        }
     }
     return m_internals.get();
 }
@@ -70,18 +90,37 @@ FieldBase* FieldInternal::addField(Qv::QvID const& id, Types::DataTypeEnum const
 
 FieldBase& FieldInternal::getField(Qv::QvID const& id) const
 {
-    return m_internals ? (*m_internals)[id] : FieldBase::getInvalidField();
+    bool const isWaiting = m_isInstanceData && id == instanceDataId();
+    return m_internals || isWaiting ? (*get())[id] : FieldBase::getInvalidField();
 }
 
 bool FieldInternal::removeField(Qv::QvID const& id)
 {
-    return m_internals && m_internals->removeField(id);
+    return getField(id).isValid() && m_internals->removeField(id);
+}
+
+void FieldInternal::setInstanceData()
+{
+    if (m_internals) {
+        addField(instanceDataId(), Types::kBooleanType)->setValue(true);
+    } else {
+        m_isInstanceData = true;
+    }
+}
+
+bool FieldInternal::isInstanceData() const
+{
+    if (!m_internals) {
+        return m_isInstanceData;
+    }
+    FieldBase const& mark = getField(instanceDataId());
+    return mark.getType() == Types::kBooleanType && static_cast<Field<bool> const&>(mark).getValue();
 }
 
 void FieldInternal::copyFieldInternals(FieldBase const* from, FieldBase* to, bool recursive)
 {
     if (from->hasInternal() && from->getInternal()->hasFields()) {
-        from->getInternal()->get()->copyFieldsTo(to->getInternal()->get());
+        from->getInternal()->mergeInto(*to->getInternal());
     }
     if (recursive && to->getType() == Types::kContainerType) {
         auto const& children = from->getChildren();

@@ -133,7 +133,7 @@ void FieldInternal::serialize(Archive& archive, unsigned int)
     if constexpr (Archive::is_loading::value) {
         m_internals = QvPersistence::loadOwned<Container>(archive, "Internals");
     } else {
-        Container* internals = m_internals.get();
+        Container* internals = hasFields() ? get() : m_internals.get();
         archive& make_nvp("Internals", internals);
     }
 }

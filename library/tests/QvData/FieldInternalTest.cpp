@@ -81,4 +81,30 @@ TEST(FieldMetadataTest, CopiesHaveMetadataOfTheirOwn)
     EXPECT_TRUE(counterpart.getMetadataAsBool(kMetadataReplicated));
 }
 
+/// The mark takes no memory of its own until other code looks for it: that code finds a sub-field like any other.
+TEST(FieldMetadataTest, TheMarkOfInstanceDataIsASubField)
+{
+    Field<int> marked("marked", nullptr);
+    marked.getInternal()->setInstanceData();
+    Field<int> copy(marked);
+    Field<int> merged("merged", nullptr);
+    merged.setMetadata(kMetadataHidden, true);
+    FieldInternal::copyFieldInternals(&marked, &merged, false);
+
+    for (Field<int>* const field : {&copy, &merged, &marked}) {
+        FieldInternal& metadata = *field->getInternal();
+        EXPECT_TRUE(metadata.hasFields() && metadata.isInstanceData());
+        EXPECT_TRUE(metadata.getField("InstanceData").toBoolean());
+        field->setMetadata(kMetadataReplicated, true);
+        EXPECT_TRUE(metadata.isInstanceData());
+        metadata.getField("InstanceData").setValue(false);
+        EXPECT_FALSE(metadata.isInstanceData());
+    }
+
+    Field<int> unmarked("unmarked", nullptr);
+    unmarked.getInternal()->setInstanceData();
+    EXPECT_TRUE(unmarked.getInternal()->removeField("InstanceData"));
+    EXPECT_FALSE(unmarked.getInternal()->isInstanceData() || unmarked.getInternal()->hasFields());
+}
+
 } // namespace
