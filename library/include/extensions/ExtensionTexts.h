@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <functional>
+#include <memory>
 #include <set>
 #include <string>
 #include <vector>
@@ -62,22 +63,34 @@ private:
     /// A multiset: several fields may have been given the same text.
     using Texts = std::multiset<std::string>;
 
-    void enter(std::size_t index, std::string const& text);
-    void leave(std::size_t index);
+    struct Lists
+    {
+        /// The texts of the list, for searches.
+        Texts sorted;
+        std::vector<Texts::const_iterator> inOrder;
+        /// What the list has and the fields do not show yet.
+        Texts added;
+        /// What the fields still show and the list no longer has.
+        Texts removed;
+        /// List and fields are the same before that index.
+        std::size_t firstDifference = 0;
+
+        void enter(std::size_t index, std::string const& text);
+        void leave(std::size_t index);
+        void replace(std::string const& former, std::string const& text);
+
+        bool isOutdated() const { return !added.empty() || !removed.empty(); }
+    };
+
+    Lists const& lists() const;
+    Lists& makeLists();
     bool showNext();
     void adoptFields();
 
     /// Guards all but the fields. Nobody is called while it is held.
     mutable QvPlatform::Mutex m_lock;
-    /// The texts of the list, for searches.
-    Texts m_sorted;
-    std::vector<Texts::const_iterator> m_list;
-    /// What the list has and the fields do not show yet.
-    Texts m_added;
-    /// What the fields still show and the list no longer has.
-    Texts m_removed;
-    /// List and fields are the same before that index.
-    std::size_t m_firstDifference = 0;
+    /// Null until there is a text: most extensions never have any.
+    std::unique_ptr<Lists> m_lists;
     // The rest belongs to the extension's thread.
     bool m_isShowing = false;
     /// The number of fields after the change that show() is making. With any other number, an observer or a connection

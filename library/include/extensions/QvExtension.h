@@ -17,6 +17,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <memory>
 #include <string>
 #include <typeinfo>
 #include <utility>
@@ -114,7 +115,7 @@ public:
     QvContentID const& getContentID() const { return m_contentID; }
 
     /// What the factory made the extension from.
-    QvFactoryKey const& getCreationKey() const { return m_creationKey; }
+    QvFactoryKey const& getCreationKey() const { return *m_creationKey; }
 
     /// Also names an extension that has no name yet after its type.
     void _setCreationKey(QvFactoryKey const& key);
@@ -266,7 +267,8 @@ private:
     Qv::QvInputOutputContainer* m_fields = nullptr;
     /// Changes on the simulation thread. Other threads read it before they queue their additions and removals there.
     std::atomic<QvObject*> m_owner{nullptr};
-    QvFactoryKey m_creationKey;
+    /// The extensions of one type share its key. Never null.
+    std::shared_ptr<QvFactoryKey const> m_creationKey;
     QvContentID m_contentID;
     IExtension* m_implementation = nullptr;
     std::uint32_t m_implementationVersion = 0;

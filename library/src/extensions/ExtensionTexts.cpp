@@ -20,30 +20,57 @@ ExtensionTexts::ExtensionTexts(Qv::QvID const& id, QvData::Container* parent)
 
 // The list
 
-void ExtensionTexts::enter(std::size_t index, std::string const& text)
+ExtensionTexts::Lists const& ExtensionTexts::lists() const
 {
-    m_list.insert(m_list.begin() + static_cast<std::ptrdiff_t>(index), m_sorted.insert(text));
-    m_added.insert(text);
-    m_firstDifference = std::min(m_firstDifference, index);
+    static Lists const& none = *new Lists;
+    return m_lists ? *m_lists : none;
 }
 
-void ExtensionTexts::leave(std::size_t index)
+ExtensionTexts::Lists& ExtensionTexts::makeLists()
 {
-    auto const text = m_list[index];
-    m_list.erase(m_list.begin() + static_cast<std::ptrdiff_t>(index));
-    auto node = m_sorted.extract(text);
-    if (m_added.extract(node.value()).empty()) {
-        m_removed.insert(std::move(node));
+    if (!m_lists) {
+        m_lists = std::make_unique<Lists>();
     }
-    m_firstDifference = std::min(m_firstDifference, index);
+    return *m_lists;
+}
+
+void ExtensionTexts::Lists::enter(std::size_t index, std::string const& text)
+{
+    inOrder.insert(inOrder.begin() + static_cast<std::ptrdiff_t>(index), sorted.insert(text));
+    added.insert(text);
+    firstDifference = std::min(firstDifference, index);
+}
+
+void ExtensionTexts::Lists::leave(std::size_t index)
+{
+    auto const text = inOrder[index];
+    inOrder.erase(inOrder.begin() + static_cast<std::ptrdiff_t>(index));
+    auto node = sorted.extract(text);
+    if (added.extract(node.value()).empty()) {
+        removed.insert(std::move(node));
+    }
+    firstDifference = std::min(firstDifference, index);
+}
+
+void ExtensionTexts::Lists::replace(std::string const& former, std::string const& text)
+{
+    std::size_t index = inOrder.size();
+    for (auto known = sorted.find(former); known != sorted.end(); known = sorted.find(former)) {
+        auto const place = Qv::findFromEnds(inOrder.begin(), inOrder.end(), known);
+        index = static_cast<std::size_t>(place - inOrder.begin());
+        leave(index);
+    }
+    if (!text.empty() && !sorted.contains(text)) {
+        enter(index, text);
+    }
 }
 
 bool ExtensionTexts::add(std::string const& text)
 {
     std::lock_guard const lock(m_lock);
-    bool const isNew = !text.empty() && !m_sorted.contains(text);
+    bool const isNew = !text.empty() && !lists().sorted.contains(text);
     if (isNew) {
-        enter(m_list.size(), text);
+        makeLists().enter(lists().inOrder.size(), text);
     }
     return isNew;
 }
@@ -51,31 +78,25 @@ bool ExtensionTexts::add(std::string const& text)
 void ExtensionTexts::replace(std::string const& former, std::string const& text)
 {
     std::lock_guard const lock(m_lock);
-    std::size_t index = m_list.size();
-    for (auto known = m_sorted.find(former); known != m_sorted.end(); known = m_sorted.find(former)) {
-        auto const place = Qv::findFromEnds(m_list.begin(), m_list.end(), known);
-        index = static_cast<std::size_t>(place - m_list.begin());
-        leave(index);
-    }
-    if (!text.empty() && !m_sorted.contains(text)) {
-        enter(index, text);
+    if (m_lists || !text.empty()) {
+        makeLists().replace(former, text);
     }
 }
 
 void ExtensionTexts::remove(std::size_t index)
 {
     std::lock_guard const lock(m_lock);
-    if (index < m_list.size()) {
-        leave(index);
+    if (index < lists().inOrder.size()) {
+        m_lists->leave(index);
     }
 }
 
 void ExtensionTexts::removeIf(std::function<bool(std::string const&)> const& matches)
 {
     std::lock_guard const lock(m_lock);
-    for (std::size_t i = m_list.size(); i-- > 0;) {
-        if (matches(*m_list[i])) {
-            leave(i);
+    for (std::size_t i = lists().inOrder.size(); i-- > 0;) {
+        if (matches(*m_lists->inOrder[i])) {
+            m_lists->leave(i);
         }
     }
 }
@@ -88,21 +109,21 @@ void ExtensionTexts::clear()
 std::size_t ExtensionTexts::size() const
 {
     std::lock_guard const lock(m_lock);
-    return m_list.size();
+    return lists().inOrder.size();
 }
 
 std::string const& ExtensionTexts::at(std::size_t index) const
 {
     static std::string const& noText = *new std::string;
     std::lock_guard const lock(m_lock);
-    return index < m_list.size() ? *m_list[index] : noText;
+    return index < lists().inOrder.size() ? *m_lists->inOrder[index] : noText;
 }
 
 std::string ExtensionTexts::toLines(std::string const& before) const
 {
     std::lock_guard const lock(m_lock);
     std::string lines;
-    for (auto const& text : m_list) {
+    for (auto const& text : lists().inOrder) {
         lines.append(before).append(*text).push_back('\n');
     }
     return lines;
@@ -111,7 +132,7 @@ std::string ExtensionTexts::toLines(std::string const& before) const
 bool ExtensionTexts::isOutdated() const
 {
     std::lock_guard const lock(m_lock);
-    return !m_added.empty() || !m_removed.empty();
+    return lists().isOutdated();
 }
 
 // The fields
@@ -138,41 +159,45 @@ void ExtensionTexts::show()
 bool ExtensionTexts::showNext()
 {
     std::unique_lock lock(m_lock);
-    if (!isOutdated()) {
-        m_firstDifference = m_list.size();
+    if (!m_lists) {
         return false;
     }
-    std::size_t const common = std::min<std::size_t>(m_list.size(), m_fields.size());
-    std::size_t index = std::min(m_firstDifference, common);
-    while (index < common && *m_list[index] == m_fields[index].getValue()) {
+    auto& [sorted, inOrder, added, removed, firstDifference] = *m_lists;
+    if (!m_lists->isOutdated()) {
+        firstDifference = inOrder.size();
+        return false;
+    }
+    std::size_t const common = std::min<std::size_t>(inOrder.size(), m_fields.size());
+    std::size_t index = std::min(firstDifference, common);
+    while (index < common && *inOrder[index] == m_fields[index].getValue()) {
         ++index;
     }
-    m_firstDifference = index;
+    firstDifference = index;
 
-    if (index == m_list.size()) {
-        m_added.clear();
-        m_removed.clear();
+    if (index == inOrder.size()) {
+        added.clear();
+        removed.clear();
         lock.unlock();
         m_expectedFieldCount = index;
         return m_fields.resize(index);
     }
     if (index == m_fields.size()) {
         // The new field is empty: that is the next difference.
-        m_removed.emplace();
+        removed.emplace();
         lock.unlock();
         m_expectedFieldCount = index + 1;
         return m_fields.resize(index + 1);
     }
 
-    std::string const text = *m_list[index];
-    m_removed.extract(m_fields[index].getValue());
-    if (m_added.extract(text).empty()) {
+    std::string const text = *inOrder[index];
+    removed.extract(m_fields[index].getValue());
+    if (added.extract(text).empty()) {
         // The text has its field further on: those before it go.
         lock.unlock();
         m_expectedFieldCount = m_fields.size() - 1;
         return m_fields.remove(index);
     }
-    ++m_firstDifference;
+    ++firstDifference;
     lock.unlock();
     m_fields[index] = text;
     return true;
@@ -190,12 +215,13 @@ void ExtensionTexts::onFieldChanged(QvData::FieldBase const& field)
         return;
     }
     std::string const& text = m_fields[index].getValue();
-    if (index < m_firstDifference && *m_list[index] == text) {
+    Lists& lists = makeLists();
+    if (index < lists.firstDifference && *lists.inOrder[index] == text) {
         // The text comes from show().
         return;
     }
-    if (index < m_firstDifference && !isOutdated()) {
-        m_sorted.erase(std::exchange(m_list[index], m_sorted.insert(text)));
+    if (index < lists.firstDifference && !lists.isOutdated()) {
+        lists.sorted.erase(std::exchange(lists.inOrder[index], lists.sorted.insert(text)));
     } else {
         adoptFields();
     }
@@ -205,30 +231,31 @@ void ExtensionTexts::onFieldChanged(QvData::FieldBase const& field)
 /// additions and removals that the fields had not shown yet.
 void ExtensionTexts::adoptFields()
 {
+    if (!m_lists && m_fields.empty()) {
+        return;
+    }
+    auto former = std::exchange(makeLists(), {});
     std::vector<std::string> added;
-    for (auto const& text : m_list) {
-        if (m_added.contains(*text)) {
+    for (auto const& text : former.inOrder) {
+        if (former.added.contains(*text)) {
             added.push_back(*text);
         }
     }
-    Texts const removed = std::exchange(m_removed, {});
-    Texts former = std::exchange(m_sorted, {});
-    m_added.clear();
-    m_list.clear();
     for (auto const* const field : m_fields.items()) {
         // A text that stays keeps its address: another thread may be reading it.
-        auto known = former.extract(field->getValue());
-        m_list.push_back(known ? m_sorted.insert(std::move(known)) : m_sorted.insert(field->getValue()));
+        auto known = former.sorted.extract(field->getValue());
+        m_lists->inOrder.push_back(
+            known ? m_lists->sorted.insert(std::move(known)) : m_lists->sorted.insert(field->getValue()));
     }
-    m_firstDifference = m_list.size();
-    m_expectedFieldCount = m_list.size();
+    m_lists->firstDifference = m_lists->inOrder.size();
+    m_expectedFieldCount = m_lists->inOrder.size();
 
     // An observer has removed the empty field that showNext() had just appended. The new texts are dropped: to append
     // them again would repeat this for ever.
-    if (removed.contains({}) && !m_sorted.contains({})) {
+    if (former.removed.contains({}) && !m_lists->sorted.contains({})) {
         added.clear();
     }
-    for (std::string const& text : removed) {
+    for (std::string const& text : former.removed) {
         replace(text, {});
     }
     for (std::string const& text : added) {

@@ -2,6 +2,7 @@
 
 #include "Qv/QvConnectionBase.h"
 #include "Qv/QvPointer.h"
+#include "Qv/SharedValues.h"
 #include "QvData/FieldProducers.h"
 #include "QvPlatform/Log.h"
 #include "extensions/CallPlugin.h"
@@ -10,6 +11,7 @@
 #include "extensions/QvInputOutputContainer.h"
 #include "objects/QvContentRegistry.h"
 
+#include <tuple>
 #include <vector>
 
 namespace QvSim {
@@ -83,10 +85,22 @@ void removeTexts(ExtensionTexts& texts, std::string const text, bool exact)
     }
 }
 
+std::shared_ptr<QvFactoryKey const> shareKey(QvFactoryKey const& key)
+{
+    // Not the order of the keys themselves, which leaves out the plug-in.
+    constexpr auto isBefore = [](QvFactoryKey const& left, QvFactoryKey const& right) {
+        return std::tie(left.uuid, left.category, left.type, left.pluginName) <
+               std::tie(right.uuid, right.category, right.type, right.pluginName);
+    };
+    static auto& keys = *new Qv::SharedValues<QvFactoryKey, decltype(isBefore)>;
+    return keys.share(key);
+}
+
 } // namespace
 
 QvExtension::QvExtension()
-    : m_contentID(QvContentID::createUnique())
+    : m_creationKey(shareKey({}))
+    , m_contentID(QvContentID::createUnique())
 {
     m_fields = new Qv::QvInputOutputContainer(this);
     QvContentRegistry::registerExtension(this);
@@ -153,18 +167,18 @@ void QvExtension::setName(char const* name)
         return;
     }
     if (!name || !*name) {
-        name = m_creationKey.type.c_str();
+        name = m_creationKey->type.c_str();
     }
     if (*name) {
         m_fields->getNameField().setValue(name);
     } else {
-        setCombinedName((m_creationKey.category + "default").c_str(), getClassName(), kInstanceNumber);
+        setCombinedName((m_creationKey->category + "default").c_str(), getClassName(), kInstanceNumber);
     }
 }
 
 void QvExtension::_setCreationKey(QvFactoryKey const& key)
 {
-    m_creationKey = key;
+    m_creationKey = shareKey(key);
     if (!hasName()) {
         setName(nullptr);
     }

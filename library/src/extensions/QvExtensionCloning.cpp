@@ -46,8 +46,8 @@ Qv::QvSmartPtr<QvExtension> QvExtension::_clone(QvContentID const& id, QvObject*
         return {};
     }
     Qv::QvSmartPtr<QvExtension> copy;
-    if (!m_creationKey.uuid.isNull()) {
-        copy = QvExtensionFactory::tryCreate(m_creationKey);
+    if (!m_creationKey->uuid.isNull()) {
+        copy = QvExtensionFactory::tryCreate(*m_creationKey);
     }
     if (!copy) {
         copy = new QvExtension;
@@ -72,7 +72,7 @@ Qv::QvSmartPtr<QvExtension> QvExtension::_clone(QvContentID const& id, QvObject*
 void QvExtension::_copyTo(QvExtension* target, bool copyFields) const
 {
     target->setName(getName().c_str());
-    target->_setCreationKey(m_creationKey);
+    target->_setCreationKey(*m_creationKey);
     if (copyFields) {
         m_fields->copyFieldsTo(target->m_fields);
     }

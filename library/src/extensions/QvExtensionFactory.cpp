@@ -236,12 +236,17 @@ Qv::QvSmartPtr<QvExtension> QvExtensionFactory::create(QvFactoryKey const& key)
 
 Qv::QvSmartPtr<QvExtension> QvExtensionFactory::tryCreate(QvFactoryKey const& key)
 {
-    static constexpr PluginFault kFault{Qv::LogErrorNoThrow,
-        "QvExtensionFactory: fatal error in the constructor of %s [%s]\n",
-        "QvExtensionFactory: unhandled exception in the constructor of %s\n"};
     Qv::QvSmartPtr<QvExtension> extension;
-    callPlugin(
-        kFault, [&] { extension = create(key); }, key.toString().c_str());
+    callPlugin([&] { extension = create(key); },
+        [&](char const* exceptionText) {
+            std::string const name = key.toString();
+            if (exceptionText) {
+                Qv::LogErrorNoThrow(
+                    "QvExtensionFactory: fatal error in the constructor of %s [%s]\n", name.c_str(), exceptionText);
+            } else {
+                Qv::LogErrorNoThrow("QvExtensionFactory: unhandled exception in the constructor of %s\n", name.c_str());
+            }
+        });
     return extension;
 }
 

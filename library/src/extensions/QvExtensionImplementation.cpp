@@ -77,7 +77,7 @@ void QvExtension::_loadImplementation(QvData::Container* loaded)
         }
     }
     if (!hasImplementation()) {
-        addError("Unable to create " + m_creationKey.toString(), false);
+        addError("Unable to create " + m_creationKey->toString(), false);
     }
 }
 
@@ -91,7 +91,7 @@ bool QvExtension::_onPreLoadImplementation(QvData::Container* loaded)
             kFault, [&] { m_implementation->onLoading(*loaded, m_loadedVersion); }, *this);
         return true;
     }
-    if (!m_creationKey.uuid.isNull()) {
+    if (!m_creationKey->uuid.isNull()) {
         _onNoLoadPossible(loaded);
         return false;
     }
