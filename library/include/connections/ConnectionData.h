@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Qv/LivePointer.h"
 #include "Qv/QvConnectionBase.h"
 #include "Qv/QvPointer.h"
-#include "Qv/QvWeakPtr.h"
 #include "QvData/Container.h"
 #include "QvData/DelegateConnection.h"
 #include "QvData/ExtensionField.h"
@@ -144,8 +144,7 @@ private:
     void connectEnds(QvData::FieldBase* source, QvData::FieldBase* sink, Update& update);
     void followOwner();
     void _setError();
-    void _removeError();
-    void _onErrorChanged(int id);
+    void showError(int id);
     /// The extension shows the successor in place of the present error, or nothing if the successor is empty.
     void _removeErrorFromOwner(std::string const& successor = {});
     void _onUpdateConnectionData(QvData::FieldBase const& changed);
@@ -171,7 +170,7 @@ private:
     Qv::QvPointer<Qv::QvConnectionBase> m_connection;
     End m_source;
     End m_sink;
-    Qv::QvWeakPtr<QvSim::QvExtension> m_trackedOwner;
+    Qv::LivePointer<QvSim::QvExtension> m_trackedOwner;
     /// The error text that m_trackedOwner shows for this record.
     std::string m_shownError;
     /// The errors of an extension are copied with it, before its records: then they are not in m_shownError.
@@ -183,7 +182,6 @@ private:
     Update* m_update = nullptr;
     QvData::DelegateConnection m_dataObserver;
     QvData::DelegateConnection m_propertyObserver;
-    QvData::DelegateConnection m_errorObserver;
     mutable std::shared_ptr<RecordIndex> m_recordIndex;
     /// The extensions under which the index has the record.
     mutable std::pair<QvSim::QvExtension const*, QvSim::QvExtension const*> m_indexedEnds;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Qv/LivePointer.h"
 #include "Qv/QvString.h"
 #include "QvData/Reference.h"
 #include "extensions/QvExtension.h"
@@ -107,6 +108,9 @@ public:
     {
         return index < m_children.size() ? m_children[index].extension.get() : nullptr;
     }
+
+    /// The object is being destroyed, and its children leave it one after the other.
+    bool _isDying() const { return m_isDying; }
 
     /// Changes of the children have to wait for the simulation thread.
     bool _isBusy() const;
@@ -236,7 +240,7 @@ private:
         std::uint64_t ordinal;
         Stay stay;
         /// The former child. A dead one has no place: its address may belong to another extension by now.
-        Qv::QvWeakPtr<QvExtension> former;
+        Qv::LivePointer<QvExtension> former;
     };
 
     /// The time in which the listeners are told that a child comes or goes.

@@ -36,12 +36,12 @@ enum eError : int
     kOtherHierarchy = 0x10005
 };
 
-/// While this object lives, the observer is not called.
+/// While this object lives, the observer is not called. One inside another changes nothing.
 class Mute
 {
 public:
     explicit Mute(DelegateConnection const& observer)
-        : m_observer(observer)
+        : m_observer(observer.isConnected() ? observer : DelegateConnection())
     {
         m_observer.disconnect();
     }
@@ -196,7 +196,7 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
     , m_source{m_sourceExtension, m_sourceField, sourceVersionsID(), {}, {}, {}}
     , m_sink{m_sinkExtension, m_sinkField, sinkVersionsID(), {}, {}, {}}
     , m_trackedOwner(getOwnerExtension())
-    , m_mayHaveOldErrors(m_trackedOwner && m_trackedOwner.get()->getErrorCount() > 0)
+    , m_mayHaveOldErrors(m_trackedOwner.get() && m_trackedOwner.get()->getErrorCount() > 0)
 {
     m_error->_setDeletable(true);
     // An index needs to be told of new ends also while the extension of the record is inactive.
@@ -206,7 +206,6 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
     m_sinkExtension.enableStrongReference(true);
     m_dataObserver = addObserver([this](FieldBase const& changed) { _onUpdateConnectionData(changed); });
     m_propertyObserver = _addPlaceObserver([this](FieldBase const&) { _onUpdateConnectionProperty(); });
-    m_errorObserver = m_error->addObserver([this](FieldBase const&) { _onErrorChanged(m_error->getValue()); });
     for (End* const end : {&m_source, &m_sink}) {
         end->field.setInvalidNotifier([this, end](FieldBase*) { onFieldDied(*end); });
     }
@@ -222,7 +221,6 @@ ConnectionData::~ConnectionData()
     }
     m_dataObserver.destroy();
     m_propertyObserver.destroy();
-    m_errorObserver.destroy();
     destroyConnection();
 }
 
@@ -366,6 +364,8 @@ void ConnectionData::storeVersions(End const& end)
     }
     auto* const field = new QvData::Field<std::string>(end.versions, versions, nullptr);
     field->_setDeletable(true);
+    // The record itself need not hear later of this field, which would be remembered until then.
+    Mute const mute(m_dataObserver);
     _addField(field);
 }
 
@@ -618,7 +618,7 @@ void ConnectionData::connectEnds(FieldBase* source, FieldBase* sink, Update& upd
         // records.
         update.isOutdated |= !_extensionsValid();
     }
-    _removeError();
+    showError(kNoError);
 }
 
 /// The live connection works while the record is enabled and its extension active.
@@ -683,7 +683,7 @@ void ConnectionData::_onUpdateConnectionProperty()
     if (!scope.goesOn()) {
         return;
     }
-    m_trackedOwner = owner;
+    m_trackedOwner = Qv::LivePointer(owner);
     m_mayHaveOldErrors = owner && owner->getErrorCount() > 0;
     if (owner) {
         _onUpdateConnection();
@@ -819,24 +819,23 @@ std::string ConnectionData::getError() const
 
 void ConnectionData::_setError()
 {
-    if (getOwnerExtension() && !valid()) {
-        setIfDifferent(*m_error, _getErrorId());
+    QvExtension const* const owner = getOwnerExtension();
+    QvSim::QvObject const* const object = owner ? owner->getOwner() : nullptr;
+    // While their object dies, all ends leave before the record does, which would report each of them.
+    if (owner && !valid() && !(object && object->_isDying())) {
+        showError(_getErrorId());
     }
 }
 
-void ConnectionData::_onErrorChanged(int)
-{
-    _removeErrorFromOwner(getError());
-}
-
-void ConnectionData::_removeError()
+void ConnectionData::showError(int id)
 {
     QvData::NotificationScope const scope(this);
     Qv::AllSteps steps;
-    steps.run([&] { _removeErrorFromOwner(); });
-    if (scope.goesOn()) {
-        Mute const mute(m_errorObserver);
-        setIfDifferent(*m_error, kNoError);
+    steps.run([&] { setIfDifferent(*m_error, id); });
+    // The record may be a copy of one with the same error: then the field has that already, and the owner does not show
+    // the text.
+    if (scope.goesOn() && (m_mayHaveOldErrors || m_shownError != getError())) {
+        steps.run([&] { _removeErrorFromOwner(getError()); });
     }
     steps.finish();
 }

@@ -138,11 +138,11 @@ std::uint64_t QvObject::takePlace(QvExtension const* extension)
 {
     auto const [entry, isNew] = m_places.try_emplace(extension);
     Place& place = entry->second;
-    if (isNew || !place.former.valid()) {
+    if (isNew || !place.former.get()) {
         place.ordinal = m_nextOrdinal++;
     }
     place.stay = Stay::kNew;
-    place.former = nullptr;
+    place.former = {};
     return place.ordinal;
 }
 
@@ -150,11 +150,11 @@ void QvObject::leavePlace(QvExtension* extension)
 {
     Place& place = m_places.at(extension);
     place.stay = Stay::kFormer;
-    place.former = extension;
+    place.former = Qv::LivePointer(extension);
     // Places of extensions that died since go whenever the list has doubled.
     if (m_places.size() > m_placesBeforeCleanUp) {
         std::erase_if(m_places,
-            [](auto const& entry) { return entry.second.stay == Stay::kFormer && !entry.second.former.valid(); });
+            [](auto const& entry) { return entry.second.stay == Stay::kFormer && !entry.second.former.get(); });
         m_placesBeforeCleanUp = std::max<std::size_t>(16, 2 * m_places.size());
     }
 }

@@ -217,6 +217,23 @@ TEST_F(ConnectionContainerTest, ARecordTouchesItsOwnErrorOnly)
     EXPECT_EQ(errors(), "last\nother\n");
 }
 
+/// The parts leave before the connections do.
+TEST_F(ConnectionContainerTest, RecordsReportNothingWhileTheirObjectDies)
+{
+    connect();
+    int errorCount = 0;
+    m_node->getFieldsContainer()->getErrors().addObserver([&](QvData::FieldBase const&) { ++errorCount; });
+    m_first = nullptr;
+    m_second = nullptr;
+    m_object = nullptr;
+    EXPECT_EQ(errorCount, 0);
+
+    // The connections are kept, and tell their next object what is missing.
+    Qv::QvSmartPtr<QvSim::QvObject> const next(new QvSim::QvObject);
+    next->add(m_node.get());
+    EXPECT_EQ(errors(), "Invalid Connection: Source and sink fields not found [2]\n");
+}
+
 /// As an editor does that removes what cannot connect.
 TEST_F(ConnectionContainerTest, WhoeverHearsOfAnErrorMayDeleteItsRecordOrFail)
 {
