@@ -16,6 +16,16 @@ ContentRegistryImplementation& ContentRegistryImplementation::instance()
     return registry;
 }
 
+ContentRegistryImplementation::ContentRegistryImplementation()
+{
+    // Most searches are for ids that are not there. In sparse tables they end without a look at other entries, each of
+    // which lies elsewhere in memory.
+    constexpr float kSparse = 0.25F;
+    m_listeners.max_load_factor(kSparse);
+    m_extensions.max_load_factor(kSparse);
+    m_rawIDs.max_load_factor(kSparse);
+}
+
 ContentRegistryLock::ContentRegistryLock()
     : m_lock(ContentRegistryImplementation::instance().lock())
 {

@@ -72,6 +72,8 @@ private:
         std::size_t operator()(Words const& id) const noexcept { return id.second; }
     };
 
+    ContentRegistryImplementation();
+
     bool _registerRecursive(QvExtension* extension);
     /// False when another extension has the id.
     bool enter(QvExtension* extension);
