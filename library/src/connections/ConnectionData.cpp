@@ -115,6 +115,15 @@ bool isInOtherFile(QvExtension const& extension)
     return false;
 }
 
+/// The parts of a dying object leave it before its connections do: each record would search for its ends again, and
+/// report them as missing.
+bool isObjectDying(FieldBase const& record)
+{
+    QvExtension const* const extension = record.getOwnerExtension();
+    QvSim::QvObject const* const object = extension ? extension->getOwner() : nullptr;
+    return object && object->_isDying();
+}
+
 template <class Field, class Value>
 void setIfDifferent(Field& field, Value const& value)
 {
@@ -657,6 +666,9 @@ void ConnectionData::enable(bool transfer)
 
 void ConnectionData::_onUpdateConnectionData(FieldBase const& changed)
 {
+    if (isObjectDying(*this)) {
+        return;
+    }
     End* edited = nullptr;
     for (End* const end : {&m_source, &m_sink}) {
         if (&changed == &end->extension || &changed == &end->path) {
@@ -819,10 +831,7 @@ std::string ConnectionData::getError() const
 
 void ConnectionData::_setError()
 {
-    QvExtension const* const owner = getOwnerExtension();
-    QvSim::QvObject const* const object = owner ? owner->getOwner() : nullptr;
-    // While their object dies, all ends leave before the record does, which would report each of them.
-    if (owner && !valid() && !(object && object->_isDying())) {
+    if (getOwnerExtension() && !valid() && !isObjectDying(*this)) {
         showError(_getErrorId());
     }
 }

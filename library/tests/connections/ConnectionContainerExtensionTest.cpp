@@ -223,15 +223,19 @@ TEST_F(ConnectionContainerTest, RecordsReportNothingWhileTheirObjectDies)
     connect();
     int errorCount = 0;
     m_node->getFieldsContainer()->getErrors().addObserver([&](QvData::FieldBase const&) { ++errorCount; });
-    m_first = nullptr;
     m_second = nullptr;
     m_object = nullptr;
     EXPECT_EQ(errorCount, 0);
+    EXPECT_FALSE(isConnected(*m_out));
 
-    // The connections are kept, and tell their next object what is missing.
+    // The records are kept, and tell their next object what is missing.
     Qv::QvSmartPtr<QvSim::QvObject> const next(new QvSim::QvObject);
+    next->add(m_first.get());
     next->add(m_node.get());
-    EXPECT_EQ(errors(), "Invalid Connection: Source and sink fields not found [2]\n");
+    EXPECT_EQ(errors(), "Invalid Connection: Sink field not found [2]\n");
+    Field<int> other("in", 0, m_first->getInputContainer());
+    m_connections.getConnections()[0].setSink(&other);
+    EXPECT_TRUE(isConnected(*m_out));
 }
 
 /// As an editor does that removes what cannot connect.
