@@ -24,7 +24,7 @@ public:
     bool hasFields() const { return m_isInstanceData || (m_internals && !m_internals->empty()); }
 
     FieldBase* addField(Qv::QvID const& id, Types::DataTypeEnum const& type);
-    /// The sub-field, or the invalid field; makes nothing.
+    /// The sub-field, or the invalid field when there is none.
     FieldBase& getField(Qv::QvID const& id) const;
     bool removeField(Qv::QvID const& id);
 

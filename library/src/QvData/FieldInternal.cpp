@@ -90,8 +90,8 @@ FieldBase* FieldInternal::addField(Qv::QvID const& id, Types::DataTypeEnum const
 
 FieldBase& FieldInternal::getField(Qv::QvID const& id) const
 {
-    bool const isWaiting = m_isInstanceData && id == instanceDataId();
-    return m_internals || isWaiting ? (*get())[id] : FieldBase::getInvalidField();
+    bool const isMark = m_isInstanceData && id == instanceDataId();
+    return m_internals || isMark ? (*get())[id] : FieldBase::getInvalidField();
 }
 
 bool FieldInternal::removeField(Qv::QvID const& id)

@@ -36,7 +36,7 @@ enum eError : int
     kOtherHierarchy = 0x10005
 };
 
-/// While this object lives, the observer is not called. One inside another changes nothing.
+/// While this object lives, the observer is not called. An observer that others have muted before stays muted.
 class Mute
 {
 public:

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -93,7 +94,8 @@ private:
     std::int32_t countIgnores(QvExtension const* extension) const;
 
     mutable QvPlatform::Mutex m_mutex;
-    std::unordered_map<Words, std::unordered_set<Listener*>, RuntimeIDHasher> m_listeners;
+    /// Most ids have one listener, for which a hash table would take more memory. Some have thousands.
+    std::unordered_map<Words, std::set<Listener*>, RuntimeIDHasher> m_listeners;
     Qv::CallsUnderWay<Listener> m_calls;
     std::unordered_map<Words, ExtensionInfo, RuntimeIDHasher> m_extensions;
     std::unordered_multimap<Words, QvExtension*, ExtensionHashHasher> m_rawIDs;
