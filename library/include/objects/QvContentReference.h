@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <mutex>
 
 namespace QvSim {
@@ -74,6 +75,12 @@ public:
     /// For an owner that is about to end: when this returns, no other thread tells the reference of anything.
     void _disconnectFromRegistry();
 
+    // For the content registry: until there is news of the extension, the reference takes no place among the listeners.
+
+    /// A strong reference to a registered extension. Until _connectToRegistry() the reference hears nothing.
+    static std::shared_ptr<QvContentReference> _makeUnconnected(QvExtension& extension);
+    void _connectToRegistry();
+
 protected:
     /// The target by its address, also while it dies and must not be used any more: tells a change from none.
     QvExtension* _getTargetAddress() const
@@ -86,7 +93,6 @@ private:
     template <class Change>
     void update(Change const& change);
     void follow(QvContentID const& previousID, QvContentID const& presentID);
-    void _connectToRegistry();
     void setTarget(QvExtension* extension);
     QvExtension* findRegistered() const;
     QvContentID getFormerID() const;

@@ -2,6 +2,7 @@
 
 #include "Qv/HoldIfOwned.h"
 #include "QvPlatform/Log.h"
+#include "QvPlatform/ThreadPool.h"
 #include "objects/ContentRegistryLock.h"
 #include "objects/ExtensionTree.h"
 #include "objects/QvContentReference.h"
@@ -190,11 +191,13 @@ void ContentRegistryImplementation::_unregisterRecursive(QvExtension* extension)
 
 bool ContentRegistryImplementation::leave(QvExtension* extension)
 {
+    std::shared_ptr<QvContentReference> reference;
     std::lock_guard const lock(m_mutex);
     m_ignores.erase(extension);
     m_refused.erase(extension);
     ExtensionInfo const* const info = findInfo(extension);
     if (info) {
+        reference = connectSharedReference(*info);
         _unregisterRawID(info->rawID, extension);
         m_extensions.erase(extension->getContentID().getRuntimeIDAsWords());
     }
@@ -208,6 +211,7 @@ bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, Qv
     }
     Words const id = extension->getContentID().getRuntimeIDAsWords();
     Words const previous = previousID.getRuntimeIDAsWords();
+    std::shared_ptr<QvContentReference> reference;
     std::unique_lock lock(m_mutex);
     auto const entry = m_extensions.find(previous);
     if (entry == m_extensions.end()) {
@@ -218,6 +222,7 @@ bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, Qv
     // The entry may belong to another extension (see QvObject::Pool::removeOutdatedChildren()). This extension replaces
     // it, and the other one is no longer registered.
     ExtensionInfo const former = entry->second;
+    reference = connectSharedReference(former);
     m_extensions.erase(entry);
     _unregisterRawID(former.rawID, former.extension);
 
@@ -252,12 +257,14 @@ void ContentRegistryImplementation::replaceExtension(QvExtension* replaced, QvEx
         return;
     }
     Words const id = replaced->getContentID().getRuntimeIDAsWords();
+    std::shared_ptr<QvContentReference> reference;
     {
         std::lock_guard const lock(m_mutex);
         auto const entry = m_extensions.find(id);
         if (entry == m_extensions.end()) {
             return;
         }
+        reference = connectSharedReference(entry->second);
         entry->second.sharedReference.reset(); // The reference follows the replacing extension.
     }
     _notifyListeners(id, [&](Listener& listener) { listener.onExtensionReplaced(replaced, replacing); });
@@ -337,27 +344,98 @@ QvExtension* ContentRegistryImplementation::getExtension(QvContentID const& id)
     return entry == m_extensions.end() ? nullptr : entry->second.extension;
 }
 
-std::shared_ptr<QvContentReference> ContentRegistryImplementation::getSharedReference(QvExtension& extension)
+// Shared references
+
+/// Before the extension leaves, gets another id or is replaced: lets its shared reference hear of that. The caller drops
+/// the answer when the lock is open, because the end of a reference waits for calls to it.
+std::shared_ptr<QvContentReference> ContentRegistryImplementation::connectSharedReference(ExtensionInfo const& info)
 {
-    std::lock_guard const lock(m_mutex);
-    ExtensionInfo* const info = findInfo(&extension);
-    if (auto const shared = info ? info->sharedReference.lock() : nullptr) {
-        return shared;
-    }
-    // No make_shared: the weak pointer in the registry would keep the memory of the whole reference until the extension
-    // is unregistered.
-    std::shared_ptr<QvContentReference> const reference(new QvContentReference);
-    reference->enableStrongReference(true);
-    *reference = extension.getContentID();
-    if (info) {
-        info->sharedReference = reference;
+    auto reference = info.sharedReference.lock();
+    if (reference) {
+        reference->_connectToRegistry();
     }
     return reference;
+}
+
+/// Finds or makes the reference to one extension, while the registry is locked.
+class ContentRegistryImplementation::SharedReferenceSearch : public QvPlatform::ThreadPool::WorkUnit
+{
+public:
+    SharedReferenceSearch(ContentRegistryImplementation& registry, QvExtension& extension)
+        : m_registry(registry)
+        , m_extension(extension)
+    {
+    }
+
+    /// Changes nothing that others see: many searches may run side by side.
+    void process() override
+    {
+        m_info = m_registry.findInfo(&m_extension);
+        m_reference = m_info ? m_info->sharedReference.lock() : nullptr;
+        m_isNew = m_info && !m_reference;
+        if (m_isNew) {
+            m_reference = QvContentReference::_makeUnconnected(m_extension);
+        }
+    }
+
+    std::shared_ptr<QvContentReference> takeResult()
+    {
+        if (!m_info) { // Not registered: the reference waits for that.
+            m_reference = std::make_shared<QvContentReference>();
+            m_reference->enableStrongReference(true);
+            *m_reference = m_extension.getContentID();
+        } else if (m_isNew) {
+            // An earlier search may have been for the same extension.
+            if (auto const present = m_info->sharedReference.lock()) {
+                return present;
+            }
+            m_info->sharedReference = m_reference;
+        }
+        return std::move(m_reference);
+    }
+
+private:
+    ContentRegistryImplementation& m_registry;
+    QvExtension& m_extension;
+    ExtensionInfo* m_info = nullptr;
+    std::shared_ptr<QvContentReference> m_reference;
+    bool m_isNew = false;
+};
+
+std::shared_ptr<QvContentReference> ContentRegistryImplementation::getSharedReference(QvExtension& extension)
+{
+    SharedReferenceSearch search(*this, extension);
+    std::lock_guard const lock(m_mutex);
+    search.process();
+    return search.takeResult();
+}
+
+std::vector<std::shared_ptr<QvContentReference>> ContentRegistryImplementation::getSharedReferences(
+    Qv::QvArray<QvExtension*> const& extensions)
+{
+    std::vector<SharedReferenceSearch> searches;
+    searches.reserve(extensions.size());
+    for (QvExtension* const extension : extensions) {
+        searches.emplace_back(*this, *extension);
+    }
+    std::vector<std::shared_ptr<QvContentReference>> references;
+    references.reserve(extensions.size());
+    std::lock_guard const lock(m_mutex);
+    QvPlatform::ThreadPoolExecute(*QvPlatform::ThreadPool::instance(0), searches);
+    for (SharedReferenceSearch& search : searches) {
+        references.push_back(search.takeResult());
+    }
+    return references;
 }
 
 std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension)
 {
     return ContentRegistryImplementation::instance().getSharedReference(extension);
+}
+
+std::vector<std::shared_ptr<QvContentReference>> getSharedReferences(Qv::QvArray<QvExtension*> const& extensions)
+{
+    return ContentRegistryImplementation::instance().getSharedReferences(extensions);
 }
 
 std::vector<QvExtension*> ContentRegistryImplementation::getExtensionsFromRawID(Words const& rawID)

@@ -43,8 +43,9 @@ public:
     std::vector<QvExtension*> getExtensionsFromRawID(Words const& rawID);
     void addListener(Listener* listener, QvContentID const& id);
     void removeListener(Listener* listener, QvContentID const& id);
-    /// See SharedReference.h.
+    // See SharedReference.h.
     std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension);
+    std::vector<std::shared_ptr<QvContentReference>> getSharedReferences(Qv::QvArray<QvExtension*> const& extensions);
     std::unique_lock<QvPlatform::Mutex> lock() { return std::unique_lock(m_mutex); }
 
     /// Returns when no other thread tells the listener of anything, and lets none do so while the lock is held.
@@ -65,8 +66,10 @@ private:
     {
         QvExtension* extension;
         Words rawID;
+        /// No listener before connectSharedReference(): key frames refer to all content, and most of it never changes.
         std::weak_ptr<QvContentReference> sharedReference = {};
     };
+    class SharedReferenceSearch;
 
     struct RuntimeIDHasher
     {
@@ -91,6 +94,7 @@ private:
     std::vector<Listener*> getListeners(Words const& id) const;
     bool isListening(Listener* listener, Words const& id) const;
     ExtensionInfo* findInfo(QvExtension const* extension);
+    static std::shared_ptr<QvContentReference> connectSharedReference(ExtensionInfo const& info);
     std::int32_t countIgnores(QvExtension const* extension) const;
 
     mutable QvPlatform::Mutex m_mutex;

@@ -142,6 +142,16 @@ QvContentID QvContentReference::getFormerID() const
     return QvContentID::createFromWords(first, second);
 }
 
+std::shared_ptr<QvContentReference> QvContentReference::_makeUnconnected(QvExtension& extension)
+{
+    // No make_shared: a weak pointer would keep the memory of the whole reference.
+    std::shared_ptr<QvContentReference> reference(new QvContentReference);
+    reference->m_strong = true;
+    reference->m_id = extension.getContentID();
+    reference->setTarget(&extension);
+    return reference;
+}
+
 void QvContentReference::_connectToRegistry()
 {
     QvContentRegistry::addListener(this, m_id);

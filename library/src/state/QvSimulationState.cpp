@@ -7,7 +7,6 @@
 #include "extensions/QvSmartInterface.h"
 #include "extensions/TypeUuids.h"
 #include "modules/Configuration.h"
-#include "objects/ContentRegistryLock.h"
 #include "objects/SharedReference.h"
 #include "state/QvExtensionState.h"
 
@@ -159,27 +158,29 @@ void QvSimulationState::add(std::unique_ptr<QvExtensionState> state)
 
 void QvSimulationState::add(Qv::QvArray<QvExtension*> const& extensions)
 {
-    std::vector<QvExtension*> scripted;
-    std::vector<Task> tasks;
-    tasks.reserve(extensions.size());
-    {
-        // Made here, under one lock: the worker threads would wait for each other at the registry's lock.
-        ContentRegistryLock const lock;
-        for (QvExtension* const extension : extensions) {
-            if (extension->getCreationKey().uuid == kPythonScriptingKey.uuid) {
-                scripted.push_back(extension);
-            } else {
-                tasks.emplace_back(getSharedReference(*extension));
-            }
+    Qv::QvArray<QvExtension*> others;
+    others.reserve(extensions.size());
+    for (QvExtension* const extension : extensions) {
+        if (extension->getCreationKey().uuid == kPythonScriptingKey.uuid) {
+            add(std::make_unique<QvExtensionState>(extension));
+        } else {
+            others.push_back(extension);
         }
     }
-    for (QvExtension* const extension : scripted) {
-        add(std::make_unique<QvExtensionState>(extension));
+    std::vector<Task> tasks;
+    tasks.reserve(others.size());
+    for (auto& reference : getSharedReferences(others)) {
+        tasks.emplace_back(std::move(reference));
     }
     QvPlatform::ThreadPoolExecute(*QvPlatform::ThreadPool::instance(0), tasks);
     mExtensionStates.reserve(mExtensionStates.size() + tasks.size());
     for (Task& task : tasks) {
-        add(task.takeState());
+        mExtensionStates.push_back(task.takeState());
+    }
+    // Most states have the same priority.
+    ExtensionStatePrioritySorter const isBefore;
+    if (!std::is_sorted(mExtensionStates.begin(), mExtensionStates.end(), isBefore)) {
+        std::stable_sort(mExtensionStates.begin(), mExtensionStates.end(), isBefore);
     }
 }
 

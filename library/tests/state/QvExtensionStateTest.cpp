@@ -3,6 +3,7 @@
 #include "../objects/TestContent.h"
 #include "RecordedLog.h"
 #include "extensions/QvInputOutputContainer.h"
+#include "state/QvSimulationState.h"
 
 #include <gtest/gtest.h>
 
@@ -67,6 +68,25 @@ TEST(QvExtensionState, OfAReplacedExtensionBelongsToTheOneInItsPlace)
     QvExtensionState const after(replaced.get());
     EXPECT_EQ(before.getExtension(), replacing.get());
     EXPECT_EQ(after.getExtension(), replaced.get());
+}
+
+TEST(QvExtensionState, FindsContentThatIsLoadedAgain)
+{
+    for (bool const getsNewID : {false, true}) {
+        auto pump = makePump("pump");
+        QvSimulationState captured;
+        captured.add({pump.get(), pump.get()});
+        if (getsNewID) {
+            pump->_setContentID(QvContentID::createUnique());
+        }
+        QvContentID const id = pump->getContentID();
+        pump = nullptr;
+        auto const again = makePump("pump");
+        again->_setContentID(id);
+        for (auto const& state : captured.getExtensionStates()) {
+            EXPECT_EQ(state->getExtension(), again.get()) << getsNewID;
+        }
+    }
 }
 
 TEST(QvExtensionState, PointersAtMissingContentGoOnWaitingForIt)
