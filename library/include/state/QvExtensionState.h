@@ -41,8 +41,14 @@ public:
     /// Null when the extension is gone.
     QvExtension* getExtension() const;
 
+    /// Whether the fields of the extension have the captured values. May run on a worker while nobody changes the
+    /// extension.
+    bool hasSameFields() const;
+
     void restore() const;
     void restore(QvExtension* extension) const;
+    /// What the implementation has added to the fields.
+    void restoreAdditionalData() const;
     /// The second pass of a restore: sets positions and outputs again, which the first pass may have changed.
     void restorePositionsAndOutputs() const;
 

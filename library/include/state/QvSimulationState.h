@@ -49,7 +49,8 @@ public:
 
     /// False when the content no longer fits the state; the reasons are appended to the text, if there is one.
     bool canRestore(std::string* reasons) const;
-    /// Callers restore in two passes: this one first. Neither does anything when the state cannot be restored.
+    /// Callers restore in two passes: this one first. Neither does anything when the state cannot be restored. Fields
+    /// that have their captured values already are left alone.
     void restore() const;
     void restorePositionsAndOutputs() const;
 
@@ -61,9 +62,6 @@ public:
     void serialize(Archive& archive, unsigned int version);
 
 private:
-    template <class Restore>
-    void restoreEach(Restore const& restore) const;
-
     ExtensionStates mExtensionStates;
     double mSimulationTime = 0;
     std::uint32_t mFrameNumber = 0;

@@ -6,6 +6,7 @@
 #include "Qv/PortableStream.h"
 #include "distribution/QvSerializationUtils.h"
 #include "extensions/CallPlugin.h"
+#include "extensions/CapturedFields.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvInputOutputContainer.h"
@@ -68,6 +69,17 @@ void refreshValues(QvData::Container const& container)
 
 } // namespace
 
+void writeCapturedFields(QvExtension const& extension, std::ostream& stream)
+{
+    ByteWriter bytes(stream);
+    bytes.put(extension.getImplementationVersion());
+    bytes.put<std::int32_t>(QvSerializationUtils::getVersion());
+    for (QvData::Container const* const container :
+        {extension.getInputContainer(), extension.getOutputContainer(), extension.getParameterContainer()}) {
+        QvSerializationUtils::serializeFieldTree(*container, bytes, nullptr, nullptr, true);
+    }
+}
+
 void QvExtension::fillSimulationState(Qv::QvSmartPtr<QvSimulationState> state) const
 {
     // The state looks for the extension again when it is restored.
@@ -79,15 +91,7 @@ void QvExtension::_fillState(QvExtensionState& state)
     StringStreamBuffer& buffer = state.getFieldBuffer();
     buffer.rewind();
     std::ostream stream(&buffer);
-    {
-        ByteWriter bytes(stream);
-        bytes.put(m_implementationVersion);
-        bytes.put<std::int32_t>(QvSerializationUtils::getVersion());
-        for (QvData::Container const* const container :
-            {getInputContainer(), getOutputContainer(), getParameterContainer()}) {
-            QvSerializationUtils::serializeFieldTree(*container, bytes, nullptr, nullptr, true);
-        }
-    }
+    writeCapturedFields(*this, stream);
     state.setFieldBufferSize(buffer.psize());
 
     if (hasImplementation()) {
@@ -126,6 +130,7 @@ void QvExtension::_restorePositionsAndOutputs(QvExtensionState const& state)
 
 void QvExtension::_restoreAdditionalData(QvExtensionState const& state)
 {
+    Qv::FlagGuard const restoring(m_restoring);
     if (hasImplementation()) {
         Qv::PortableStream<std::istringstream> additionalData(
             state.getAdditionalData(), std::ios::in | std::ios::binary);

@@ -346,8 +346,8 @@ QvExtension* ContentRegistryImplementation::getExtension(QvContentID const& id)
 
 // Shared references
 
-/// Before the extension leaves, gets another id or is replaced: lets its shared reference hear of that. The caller drops
-/// the answer when the lock is open, because the end of a reference waits for calls to it.
+/// Before the extension leaves, gets another id or is replaced: lets its shared reference hear of that. The caller
+/// drops the answer when the lock is open, because the end of a reference waits for calls to it.
 std::shared_ptr<QvContentReference> ContentRegistryImplementation::connectSharedReference(ExtensionInfo const& info)
 {
     auto reference = info.sharedReference.lock();

@@ -1,12 +1,16 @@
 #include "state/QvExtensionState.h"
 
 #include "QvPlatform/Log.h"
+#include "extensions/CapturedFields.h"
 #include "extensions/IExtensionState.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtension.h"
 #include "objects/DerivedIDs.h"
 #include "objects/SharedReference.h"
 
+#include <algorithm>
+#include <ostream>
+#include <string_view>
 #include <utility>
 
 namespace QvSim {
@@ -74,6 +78,27 @@ QvExtension* QvExtensionState::getExtension() const
     QvExtension* const target = mReference->getTarget();
     // Read from a file, the reference may name the content by a former id.
     return target ? target : findContent(mReference->getContentID());
+}
+
+bool QvExtensionState::hasSameFields() const
+{
+    thread_local StringStreamBuffer present;
+    QvExtension const* const extension = mReference->getTarget();
+    if (!extension) {
+        return false;
+    }
+    present.rewind();
+    std::ostream stream(&present);
+    writeCapturedFields(*extension, stream);
+    return std::string_view(present.c_str(), present.psize()) ==
+           std::string_view(mFieldBuffer->c_str(), std::min<std::size_t>(mFieldBufferSize, mFieldBuffer->capacity()));
+}
+
+void QvExtensionState::restoreAdditionalData() const
+{
+    if (Qv::QvSmartPtr<QvExtension> const extension = getExtension()) {
+        extension->_restoreAdditionalData(*this);
+    }
 }
 
 void QvExtensionState::restore() const

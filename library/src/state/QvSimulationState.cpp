@@ -11,6 +11,7 @@
 #include "state/QvExtensionState.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -50,6 +51,57 @@ void _addReason(std::string* reasons, std::string const& reason)
 {
     if (reasons) {
         *reasons += (reasons->empty() ? "" : "\n") + reason;
+    }
+}
+
+bool isScripted(QvExtension const& extension)
+{
+    return extension.getCreationKey().uuid == kPythonScriptingKey.uuid;
+}
+
+/// Finds out on a thread of the pool whether the fields of an extension have their captured values.
+class Comparison : public QvPlatform::ThreadPool::WorkUnit
+{
+public:
+    explicit Comparison(std::unique_ptr<QvExtensionState> const& state)
+        : m_state(state.get())
+    {
+    }
+
+    void process() override
+    {
+        QvExtension const* const extension = m_state->getExtension();
+        m_hasSameFields = extension && !isScripted(*extension) && m_state->hasSameFields();
+    }
+
+    bool hasSameFields() const { return m_hasSameFields; }
+
+    QvExtensionState const& getState() const { return *m_state; }
+
+private:
+    QvExtensionState const* m_state;
+    bool m_hasSameFields = false;
+};
+
+/// Restores states of one priority in their order.
+void restoreTogether(std::span<std::unique_ptr<QvExtensionState> const> states, Qv::AllSteps& steps)
+{
+    auto const pool = QvPlatform::ThreadPool::instance(0);
+    std::vector<Comparison> comparisons(states.begin(), states.end());
+    QvPlatform::ThreadPoolExecute(*pool, comparisons);
+    for (Comparison const& comparison : comparisons) {
+        QvExtensionState const& state = comparison.getState();
+        steps.run([&] { comparison.hasSameFields() ? state.restoreAdditionalData() : state.restore(); });
+    }
+    // A value that was right may have changed since: connections and observers follow the values that were restored.
+    auto const restored = std::erase_if(comparisons, [](Comparison const& done) { return !done.hasSameFields(); });
+    if (restored > 0) {
+        QvPlatform::ThreadPoolExecute(*pool, comparisons);
+        for (Comparison const& comparison : comparisons) {
+            if (!comparison.hasSameFields()) {
+                steps.run([&] { comparison.getState().restore(); });
+            }
+        }
     }
 }
 
@@ -161,7 +213,7 @@ void QvSimulationState::add(Qv::QvArray<QvExtension*> const& extensions)
     Qv::QvArray<QvExtension*> others;
     others.reserve(extensions.size());
     for (QvExtension* const extension : extensions) {
-        if (extension->getCreationKey().uuid == kPythonScriptingKey.uuid) {
+        if (isScripted(*extension)) {
             add(std::make_unique<QvExtensionState>(extension));
         } else {
             others.push_back(extension);
@@ -211,32 +263,34 @@ bool QvSimulationState::canRestore(std::string* reasons) const
     return fits;
 }
 
-/// Restores all states, also when observers of one of them throw.
-template <class Restore>
-void QvSimulationState::restoreEach(Restore const& restore) const
-{
-    if (canRestore(nullptr)) {
-        Qv::AllSteps steps;
-        for (auto const& state : mExtensionStates) {
-            steps.run([&] { restore(*state); });
-        }
-        steps.finish();
-    }
-}
-
 void QvSimulationState::restore() const
 {
-    restoreEach([](QvExtensionState const& state) { state.restore(); });
+    if (!canRestore(nullptr)) {
+        return;
+    }
+    // All are restored, also when observers of one of them throw.
+    Qv::AllSteps steps;
+    for (auto first = mExtensionStates.begin(); first != mExtensionStates.end();) {
+        auto const last = std::upper_bound(first, mExtensionStates.end(), *first, ExtensionStatePrioritySorter());
+        restoreTogether({first, last}, steps);
+        first = last;
+    }
+    steps.finish();
 }
 
 void QvSimulationState::restorePositionsAndOutputs() const
 {
-    restoreEach([](QvExtensionState const& state) {
+    if (!canRestore(nullptr)) {
+        return;
+    }
+    Qv::AllSteps steps;
+    for (auto const& state : mExtensionStates) {
         // The outputs of a configuration tell whether it is active, which this restore does not change.
-        if (!implementationAs<Configuration>(state.getExtension())) {
-            state.restorePositionsAndOutputs();
+        if (!implementationAs<Configuration>(state->getExtension())) {
+            steps.run([&] { state->restorePositionsAndOutputs(); });
         }
-    });
+    }
+    steps.finish();
 }
 
 void QvSimulationState::reset()

@@ -141,6 +141,24 @@ TEST_F(ManyPumps, AreCapturedSideBySideAndRestored)
     expectCapturedValues();
 }
 
+TEST_F(ManyPumps, KeepValuesThatAreRightAlready)
+{
+    m_state.restore();
+    Pump& first = pumpOf(m_pumps[0].get());
+    Pump& last = pumpOf(m_pumps[199].get());
+    int reports = 0;
+    auto const listener = pumpOf(m_pumps[100].get()).speed.addObserver([&](QvData::FieldBase const&) { ++reports; });
+    // The first pump is right at first, and not after the last one was restored.
+    auto const follower =
+        last.speed.addObserver([&](QvData::FieldBase const&) { first.speed = last.speed.getValue(); });
+    last.speed = 0;
+    first.speed = 1;
+    last.temperature = first.temperature = 0;
+    m_state.restore();
+    expectCapturedValues();
+    EXPECT_EQ(reports, 0);
+}
+
 TEST_F(ManyPumps, AreRestoredFromCopies)
 {
     QvSimulationState copy;
