@@ -46,7 +46,8 @@ void ConnectionHierarchyValidator::updateIndex()
 
 void ConnectionHierarchyValidator::_onHierarchyChanged(QvSim::QvObject*, QvSim::QvExtension* extension, bool added)
 {
-    if (m_records->empty()) {
+    // A dying object loses all its children, one after the other. The records disconnect when theirs leaves.
+    if (m_records->empty() || m_object->_getRefCountData()->isDeleted()) {
         return;
     }
     updateIndex();
