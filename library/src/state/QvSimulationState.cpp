@@ -70,8 +70,13 @@ public:
 
     void process() override
     {
-        QvExtension const* const extension = m_state->getExtension();
-        m_hasSameFields = extension && !isScripted(*extension) && m_state->hasSameFields();
+        m_hasSameFields = false;
+        try {
+            QvExtension const* const extension = m_state->getExtension();
+            m_hasSameFields = extension && !isScripted(*extension) && m_state->hasSameFields();
+        } catch (...) {
+            // A field whose value cannot be read counts as different: the others must be restored all the same.
+        }
     }
 
     bool hasSameFields() const { return m_hasSameFields; }

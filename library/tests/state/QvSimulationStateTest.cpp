@@ -13,6 +13,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <stdexcept>
 #include <thread>
 
 namespace {
@@ -157,6 +158,15 @@ TEST_F(ManyPumps, KeepValuesThatAreRightAlready)
     m_state.restore();
     expectCapturedValues();
     EXPECT_EQ(reports, 0);
+}
+
+TEST_F(ManyPumps, AreRestoredBesideOneThatCannotBeRead)
+{
+    auto const broken = m_pumps[100];
+    pumpOf(broken.get()).flow.setValueFunction([]() -> double { throw std::runtime_error("out of order"); });
+    EXPECT_NO_THROW(m_state.restore());
+    m_pumps.erase(m_pumps.begin() + 100, m_pumps.end());
+    expectCapturedValues();
 }
 
 TEST_F(ManyPumps, AreRestoredFromCopies)
