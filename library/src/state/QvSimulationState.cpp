@@ -11,6 +11,7 @@
 #include "state/QvExtensionState.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <span>
 #include <utility>
 #include <vector>
@@ -230,15 +231,17 @@ void QvSimulationState::add(Qv::QvArray<QvExtension*> const& extensions)
         tasks.emplace_back(std::move(reference));
     }
     QvPlatform::ThreadPoolExecute(*QvPlatform::ThreadPool::instance(0), tasks);
+    auto const formerCount = static_cast<std::ptrdiff_t>(mExtensionStates.size());
     mExtensionStates.reserve(mExtensionStates.size() + tasks.size());
     for (Task& task : tasks) {
         mExtensionStates.push_back(task.takeState());
     }
-    // Most states have the same priority.
     ExtensionStatePrioritySorter const isBefore;
-    if (!std::is_sorted(mExtensionStates.begin(), mExtensionStates.end(), isBefore)) {
-        std::stable_sort(mExtensionStates.begin(), mExtensionStates.end(), isBefore);
+    auto const added = mExtensionStates.begin() + formerCount;
+    if (!std::is_sorted(added, mExtensionStates.end(), isBefore)) { // Most states have the same priority.
+        std::stable_sort(added, mExtensionStates.end(), isBefore);
     }
+    std::inplace_merge(mExtensionStates.begin(), added, mExtensionStates.end(), isBefore);
 }
 
 bool QvSimulationState::canRestore(std::string* reasons) const
