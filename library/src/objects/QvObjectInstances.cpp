@@ -398,7 +398,7 @@ void _syncContainer(Container const& source, Container& target, bool keepInstanc
         FieldBase const& from = *source.getChildren()[i];
         FieldBase* const to = findLike(target, i, from.getID());
         // What a class declares is described by the class.
-        if (to && (from.isDeletable() || isArray) && !QvData::FieldUtilities::copyDescription(from, *to)) {
+        if (to && (to->isDeletable() || isArray) && !QvData::FieldUtilities::copyDescription(from, *to)) {
             continue;
         }
         if (!to) {
