@@ -25,7 +25,8 @@ class ExtensionBroadcasterImplementation : public QvContentRegistry::Listener
 {
 public:
     static EventId const kPushExtensionEvent;
-    /// For a process that has joined. The payload is that of a push, and then the number of the process.
+    /// Brings an extension to a process that has joined. The payload is that of a push, followed by the number of the
+    /// process.
     static EventId const kBringExtensionEvent;
     static EventId const kPopExtensionEvent;
     static EventId const kUpdateExtensionIdEvent;
@@ -41,21 +42,23 @@ public:
     /// See ExtensionBroadcaster.
     bool pushExtension(QvExtension* extension);
     bool popExtension(QvExtension* extension);
-    /// The process that has pushed the extension is gone: from now on this one brings it to processes that join, and
-    /// may pop it.
+    /// For an extension whose sender has gone: from now on this process brings it to processes that join, and may pop
+    /// it.
     bool adoptExtension(QvExtension* extension);
-    /// Others that have the extension keep it as it is, but for a process that joins and has read it from a file.
+    /// Sends the extension to a process that has joined. Other processes that lack it take it too; those that have it
+    /// keep theirs as it is.
     void bringExtension(QvExtension& extension, std::uint32_t newcomer) const;
     /// Forgets all extensions; those on the other processes stay.
     void clear();
-    /// The others have unloaded an object that this process has not: nothing that they pushed into it waits for it.
+    /// The other processes have unloaded an object that this process does not have: drops the pushes that wait for it.
     void _forgetOwner(QvContentID const& id);
 
     /// The extension was made here from what another process pushed.
     bool _isReplicated(QvExtension const* extension) const;
     bool isShared(QvExtension const* extension) const;
 
-    /// What another process has pushed is being applied: no value that changes meanwhile was decided here.
+    /// True while a push from another process is being applied: values that change meanwhile are no decisions of this
+    /// process.
     bool isReceiving() const { return m_isReceiving; }
 
     std::vector<std::uint8_t> _getPushData(QvExtension* extension) const;
@@ -80,9 +83,9 @@ private:
         std::uint64_t pushNumber = 0;
         /// Changes of its id are told to the other processes.
         bool isFollowed = false;
-        /// Made from what another process pushed. Holds also for one that comes back after it was gone.
+        /// The extension was made from another process's push. Stays set when it is removed, in case it comes back.
         bool isReplicated = false;
-        /// The process that had pushed it is gone.
+        /// The process that had pushed the extension has gone.
         bool isAdopted = false;
     };
 
@@ -93,12 +96,12 @@ private:
     void forgetTree(QvExtension* extension);
 
     QvApplication* m_application;
-    /// By the present ids: this listens to the registry for each.
+    /// The key is the present id. For each of them this listens to the registry.
     std::unordered_map<QvContentID, Entry> m_entries;
     std::uint64_t m_lastPushNumber = 0;
     EventListenerList m_eventListeners;
     bool m_isReceiving = false;
-    /// Set while an id is changed that another process has told: it goes to nobody.
+    /// Set while an id from another process is applied, which must not be sent back.
     bool m_applyingReceivedId = false;
     Qv::QvSmartPtr<WaitingPushes> m_waitingPushes;
 };

@@ -112,7 +112,7 @@ private:
     Qv::QvSmartPtr<QvContentDispatcher const> mContentDispatcher;
     Qv::QvSmartPtr<ContentListener> mContentListener;
     Qv::QvSmartPtr<ConnectionListener> mConnectionListener;
-    /// None in a process that is alone.
+    /// Null in a standalone process.
     std::unique_ptr<EventListener> mEventListener;
     EventListenerList mEventListeners;
 };

@@ -75,7 +75,7 @@ void readVectorPODS(std::istream& stream, V& values)
     }
 }
 
-/// The version of the records. Whoever stores a record stores it beside, and hands it to the reader.
+/// The version of the records. Store it with each record, and hand it to the reader.
 int getVersion();
 
 /// The extension's content path below the root; an empty text for null.

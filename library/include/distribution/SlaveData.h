@@ -47,15 +47,16 @@ public:
     /// The master's reading of the shared clock.
     float mTimestamp = 0;
     std::uint64_t mSequence = 0;
-    /// Counts the frames of the master in all of its modes, from any number on.
+    /// In spite of its name used: ReplicationContext::mFrame of the master, by which processes find the later one of
+    /// two changes. Unlike mFrame it rises in every application mode.
     std::uint32_t mReserved = 0;
     StringStreamBuffer mExtensionsBuffer;
     std::uint64_t mExtensionsBytes = 0;
-    /// The vectors that have to be sent whole.
+    /// Vectors of which the payload has only the changes. See QvContentSerialization::appendFullVectorFields().
     std::vector<QvData::Reference<QvData::VectorBase const>> mFullVectorFields;
     StringStreamBuffer mFullVectorsBuffer;
     std::uint64_t mFullVectorsBytes = 0;
-    /// What the last read found.
+    /// The version of the frame that was read last.
     std::uint32_t mVersion = 0xFFFFFFFF;
 };
 

@@ -2,10 +2,10 @@
 
 namespace QvSim {
 
-/// Stands around what a process writes without anybody's decision, such as the fields of configurations that it
-/// switches off for a moment. A slave that changes replicated fields meanwhile does not take them over: the others hear
-/// nothing of it, and the next frame brings the master's values back. What a master writes reaches everybody all the
-/// same.
+/// Lives while a process writes values that no user or plug-in has decided on, such as the fields of configurations
+/// that it switches off for a moment. A slave does not own the replicated fields that it changes meanwhile: the other
+/// processes are not told, and the next frame brings the master's values back. What a master writes reaches the slaves
+/// all the same.
 ///
 ///     {
 ///         UnownedChanges const scope;

@@ -11,10 +11,11 @@ class ByteReader;
 class SlaveData;
 struct FieldHeader;
 
-/// What frames say of large vectors, for whoever passes over these frames: each tells only what has changed since the
-/// one before it, and later ones build on that. It goes with the next frame that is applied. One thread at a time.
+/// Collects the changes of large vectors from frames that a slave skips, and hands them to the next frame that the
+/// slave applies. Each frame holds only the changes since the one before it: without these the vectors would stay
+/// wrong. One thread at a time.
 ///
-/// Vectors in containers that travel as a whole are left out: they come round with the later frames.
+/// Vectors in containers that travel as a whole are left out: later frames send all parts of them in turn.
 class VectorRecords
 {
 public:

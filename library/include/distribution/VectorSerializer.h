@@ -47,8 +47,8 @@ public:
     /// Writes one record; true when it carries the whole vector. Small, new and resized vectors go whole in any case.
     bool serialize(std::ostream& stream, bool complete);
     bool serialize(ByteWriter& bytes, bool complete);
-    /// Writes such a record of a whole vector for somebody else than the receivers of the frames: what these still have
-    /// to get stays as it is.
+    /// Writes a record of the whole vector for an event. No serializer takes part, because that would forget which
+    /// changes the receivers of the frames still need.
     static void serializeWhole(QvData::VectorBase& vector, ByteWriter& bytes);
 
     /// Reads one record and brings the vector up to date, or drops the record.
@@ -76,11 +76,12 @@ private:
     static std::string mDumpInitialVectorContentFilter;
 
     QvData::VectorBase* m_vector;
-    /// What the receivers hold, to find the changes; on their side, where the segments arrive.
+    /// On the sender: what the receivers hold, to find the changes. On a receiver: where the segments arrive.
     std::unique_ptr<QvData::VectorBase> m_copy;
     std::uint32_t m_refreshCursor = 0;
-    /// Of the record that is being written.
+    /// The segments of the record that is being written.
     std::vector<SegmentDefinition> m_segments;
+    /// The parts of m_assembled that have arrived.
     std::set<SegmentDefinition> m_received;
     bool m_assembling = true;
     bool m_sendWhole = true;

@@ -85,8 +85,8 @@ public:
     }
 
 private:
-    /// The payload does not say which extensions are objects. Of a type that no plug-in provides here only the payload
-    /// itself can tell: it makes sense with the right answers.
+    /// The payload does not say which extensions are objects, and a type without a plug-in cannot be asked. So this
+    /// tries the combinations of answers, 64 at most, until the payload can be read to its end.
     bool read(PushedExtension& pushed, std::vector<std::uint8_t> const& payload)
     {
         constexpr int kMostAttempts = 64;
@@ -144,7 +144,7 @@ private:
             extension = makeNew(pushed);
         }
         if (!extension) {
-            return; // What is below it has no place either.
+            return; // Its children would have no owner.
         }
         DynamicField::synchronize(*extension->getInputContainer(), pushed.dynamicFields[0]);
         DynamicField::synchronize(*extension->getOutputContainer(), pushed.dynamicFields[1]);
@@ -210,7 +210,7 @@ private:
     {
         Qv::QvInputOutputContainer& fields = *extension.getFieldsContainer();
         ByteReader bytes(record.data(), record.size());
-        // A new extension has its name, and one that was here keeps the one that it has.
+        // A new extension has its name already, and one that was here keeps its own.
         QvSerializationUtils::FieldTreeReader(nullptr, true)
             .read(fields, QvData::Types::kContainerType, bytes,
                 [&](QvData::FieldBase const& field, QvData::Types::DataTypeEnum) {
@@ -304,7 +304,7 @@ bool ExtensionBroadcasterImplementation::canBePushed(QvExtension const* extensio
            extension->getContentID().getAncestors().empty() && extension->getOwner();
 }
 
-/// From now on this process brings the extension to those that join.
+/// From now on this process sends the extension to processes that join.
 void ExtensionBroadcasterImplementation::answerFor(QvExtension* extension)
 {
     visitExtensions(extension, [this](QvExtension* pushed) {
@@ -332,7 +332,8 @@ bool ExtensionBroadcasterImplementation::adoptExtension(QvExtension* extension)
     if (!canBePushed(extension)) {
         return false;
     }
-    // Processes that have joined since the former one went lack the extension. No process has the number 0.
+    // Processes that have joined since the sender had gone lack the extension. No process has the number 0, so all
+    // others keep theirs.
     bringExtension(*extension, 0);
     answerFor(extension);
     visitExtensions(extension, [this](QvExtension* adopted) { entryOf(adopted).isAdopted = true; });
@@ -455,8 +456,8 @@ void ExtensionBroadcasterImplementation::_onPushExtension(EventData const& data)
     }
 }
 
-/// Others may have changed the extension since the sender described it: who has it keeps it. Only a process that joins
-/// takes the description also for what it has read from a file itself.
+/// A process that has the extension keeps it: it may have been changed since the sender described it. Only the process
+/// that has joined takes the values of the sender, when it has read the extension from a file itself.
 void ExtensionBroadcasterImplementation::onBringExtension(EventData const& data)
 {
     std::vector<std::uint8_t> payload = data.data();

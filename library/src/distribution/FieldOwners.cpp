@@ -11,11 +11,12 @@ namespace {
 
 using QvData::FieldBase;
 
-/// No change takes as many frames to reach the master and to come back in its frames. If they say something else even
-/// then, the master has not got it: the process that made it was killed, or the master had not loaded the field yet.
+/// After so many frames a change must have come back in the frames of the master. If the frames still hold another
+/// value, the master never got the change: its sender was killed, or the master had not loaded the field yet.
 constexpr std::int32_t kLongestWay = 180;
 
-/// No process that is still there is as many frames behind the master. Each master begins to count anywhere.
+/// A change whose frame number is further away than this was made under a former master: each master starts to count at
+/// a random number.
 constexpr std::int32_t kLongestDelay = 1 << 15;
 
 /// How many frames the second number is behind the first one.
@@ -46,7 +47,6 @@ QvUuid FieldOwners::_getOwner(FieldBase const* field)
     return entry ? entry->mOwner : QvUuid::NullUuid();
 }
 
-/// Those from the master's last change on.
 bool FieldOwners::followsFrames(FieldBase const& field)
 {
     FieldToOwner* const entry = find(&field);
@@ -67,7 +67,7 @@ FieldOwners::FieldToOwner& FieldOwners::_setOwner(FieldBase const& field, QvUuid
     return entry;
 }
 
-/// With a stamp that is later than all that is known here.
+/// Gives the change a stamp that is later than the last one known here.
 FieldOwners::FieldToOwner& FieldOwners::setLastOwner(FieldBase const& field, QvUuid const& owner, std::uint32_t frame)
 {
     Stamp stamp{frame, 0};
@@ -123,7 +123,8 @@ bool FieldOwners::takeOver(FieldBase const& field, QvUuid const& sender, std::op
     return isLast;
 }
 
-/// Of two that nobody has seen before he made the other one, any will do, but the same everywhere.
+/// Two processes may change a field in the same frame without knowing of each other. Comparing their uuids then makes
+/// all processes keep the same value.
 bool FieldOwners::isLater(Stamp const& stamp, QvUuid const& sender, FieldToOwner const& entry) const
 {
     Stamp const& last = entry.mLastChange;
@@ -131,7 +132,7 @@ bool FieldOwners::isLater(Stamp const& stamp, QvUuid const& sender, FieldToOwner
                                      : distance(last.frame, stamp.frame) > 0;
 }
 
-/// What was changed before the first frame that this process reads counts from that frame on.
+/// Completes the entry of a change that this process has made itself, when the next frame has come.
 void FieldOwners::noteFrame(FieldToOwner& entry) const
 {
     if (entry.mKnownSince == ReplicationContext::kNoFrame) {
@@ -142,7 +143,8 @@ void FieldOwners::noteFrame(FieldToOwner& entry) const
     }
 }
 
-/// So is what was changed in the days of a former master, and what a former field at the same address was.
+/// True when the entry can be dropped: the frames must contain the change by now, the change was made under a former
+/// master, or the field has died and another one may have its address.
 bool FieldOwners::isOld(FieldToOwner const& entry) const
 {
     return !entry.mField || isFarAway(entry.mKnownSince, kLongestWay) ||
@@ -173,13 +175,14 @@ void FieldOwners::eraseTree(FieldBase const& top)
     }
 }
 
-/// Most of the time nobody changes anything but the master: then frames find no entry to ask.
+/// Most of the time only the master changes fields. The table is empty then, and is not searched for each value of a
+/// frame.
 void FieldOwners::eraseOld()
 {
     if (!mFieldToOwners.empty() && std::abs(distance(m_lastCleanup, m_context.mFrame)) >= kLongestWay) {
         m_lastCleanup = m_context.mFrame;
         for (auto& [field, entry] : mFieldToOwners) {
-            noteFrame(entry); // The frames may not bring the field.
+            noteFrame(entry); // followsFrames() does it only for fields that the frames bring.
         }
         std::erase_if(mFieldToOwners, [this](auto const& entry) { return isOld(entry.second); });
     }

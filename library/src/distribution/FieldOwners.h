@@ -14,11 +14,11 @@ namespace QvSim {
 
 struct ReplicationContext;
 
-/// Remembers who was the last one to change a field, until the frames of the master have certainly come to it. What
-/// belongs to the master belongs to nobody.
+/// Remembers which process changed a field last. The null uuid stands for the master. An entry is dropped when the
+/// master's frames must contain the change: from then on the field follows the frames again.
 ///
-/// Every change has a stamp. It tells all processes which of two changes is the later one, in whatever order they hear
-/// of them: when changes cross, all end with the same value.
+/// Every change has a stamp, by which all processes find the later one of two changes, in whatever order the changes
+/// arrive. So changes that cross leave the same value everywhere.
 ///
 /// Belongs to the simulation thread.
 class FieldOwners
@@ -27,9 +27,9 @@ public:
     /// When a process has changed a field. Frames are numbered by ReplicationContext::mFrame.
     struct Stamp
     {
-        /// The last one that the process had read, or the one that it writes next when it is the master.
+        /// The last frame that the process had read. On the master: the frame that it writes next.
         std::uint32_t frame = 0;
-        /// Counts the changes that fall on the same frame.
+        /// Counts the changes of the field in the same frame.
         std::uint32_t count = 0;
 
         bool operator==(Stamp const&) const = default;
@@ -40,17 +40,19 @@ public:
     {
     }
 
-    /// Null also for a field that nobody has changed lately.
+    /// Null for the master, and for a field that nobody has changed lately.
     QvUuid _getOwner(QvData::FieldBase const* field);
+    /// True when the field takes the value of the present frame: no process owns the field, or the master does and the
+    /// frame contains the master's last change.
     bool followsFrames(QvData::FieldBase const& field);
 
-    /// This process changes the field now.
+    /// Notes that this process changes the field now.
     Stamp change(QvData::FieldBase const& field);
-    /// Another process has changed it. False when a later change is known. A change without a stamp is later than all
-    /// that are known, and so is the first one with a stamp that cannot be compared.
+    /// Notes that another process has changed the field. False when a later change is known. A change without a stamp
+    /// counts as the latest, and so does the first change with a stamp that cannot be compared.
     bool takeOver(QvData::FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp);
-    /// The field has a new value because another one has changed. It goes with that: frames which the master wrote
-    /// before, and what others made of an earlier value, must not replace the new one.
+    /// Notes that the field has a new value because the sender has changed another field, from which this value
+    /// follows. Otherwise frames that the master wrote before would bring back the old value.
     void follow(QvData::FieldBase const& field, QvUuid const& sender, Stamp const& cause);
 
     void erase(QvData::FieldBase const& field) { mFieldToOwners.erase(&field); }
@@ -69,12 +71,12 @@ private:
         QvData::Reference<QvData::FieldBase const> mField;
         QvUuid mOwner = QvUuid::NullUuid();
         Stamp mLastChange;
-        /// When this process came to know of the change: the frame that it had read by then. For a change of its own it
-        /// is the next one, as that may be far ahead when the process was held up: kNoFrame until then.
+        /// The last frame that this process had read when it heard of the change. For a change of its own it is the
+        /// next frame, whose number may be much higher when the process was held up: kNoFrame until that frame comes.
         std::uint32_t mKnownSince = 0;
     };
 
-    /// The stamp of a process that has not read any frame of this master yet, and the one as which it counts here.
+    /// A stamp from a process that has not read any frame of this master yet, and the stamp that replaces it here.
     struct ForeignStamp
     {
         Stamp sent;
@@ -92,10 +94,11 @@ private:
 
     ReplicationContext const& m_context;
     std::unordered_map<QvData::FieldBase const*, FieldToOwner> mFieldToOwners;
-    /// The last one of each sender. A change and what the sender has computed from it have the same stamp: changes of
-    /// others that arrive between the two must not replace the one and give way to the other.
+    /// The last foreign stamp of each sender. A field and what the sender has computed from it come with the same
+    /// stamp, and must get the same one here. Otherwise a third process's change that arrives between the two would
+    /// replace only one of them.
     std::map<QvUuid, ForeignStamp> m_foreignStamps;
-    /// When the old ones were last erased.
+    /// The frame in which old entries were last erased.
     std::uint32_t m_lastCleanup = 0;
 };
 

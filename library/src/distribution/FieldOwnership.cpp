@@ -24,7 +24,7 @@ namespace {
 
 using QvData::FieldBase;
 
-/// The inputs or the outputs of the extension, among which the field is.
+/// The container of all inputs, or of all outputs, in which the field lies.
 FieldBase const& topContainerOf(FieldBase const& field)
 {
     FieldBase const* container = &field;
@@ -64,7 +64,8 @@ FieldOwnership::ObservedFields& FieldOwnership::observe(FieldBase const& contain
     return observed;
 }
 
-/// All of them: a plug-in may compute an output from the input that another process has changed.
+/// Observes all replicated fields of an extension of which another process has changed one: a plug-in may compute an
+/// output from the changed input.
 void FieldOwnership::observeReplicated(QvExtension const& extension)
 {
     for (FieldBase const* const container : extension.getFieldsContainer()->getChildren()) {
@@ -82,7 +83,7 @@ void FieldOwnership::watchDevice(QvExtension& device)
 void FieldOwnership::_addFieldObserver(FieldBase const* field, ReplicationReason reason)
 {
     FieldBase const& container = topContainerOf(*field);
-    // A master tells nothing of an extension before another process has changed it.
+    // A master sends no change of an extension before another process has changed it, and needs no observer until then.
     ObservedFields& observed = m_context.isMaster() ? mFieldObservers[&container] : observe(container);
     observed.fields[field].add(reason);
     if (observed.isWatched) {
@@ -118,7 +119,7 @@ void FieldOwnership::sendHeldFields(FieldBase const& top)
 void FieldOwnership::sendHeldFields()
 {
     for (auto const& field : m_held.findFieldsOf(m_context.mLocalUuid)) {
-        // Whoever hears of one may take out the next.
+        // Writing a field may call a plug-in that removes the next one.
         auto const observed = field ? mFieldObservers.find(&topContainerOf(*field)) : mFieldObservers.end();
         if (observed != mFieldObservers.end() && !observed->second.isLocal && isReplicated(*field, observed->second)) {
             sendChange(*field);
@@ -166,7 +167,7 @@ void FieldOwnership::_removeFieldsObserver(QvExtension* extension)
     }
 }
 
-/// Itself, or with a container around it.
+/// True when the field itself is replicated, or a container around it.
 bool FieldOwnership::isReplicated(FieldBase const& field, ObservedFields const& observed)
 {
     for (FieldBase const* replicated = &field; replicated; replicated = replicated->getParent()) {
@@ -174,7 +175,7 @@ bool FieldOwnership::isReplicated(FieldBase const& field, ObservedFields const& 
         if (reasons == observed.fields.end()) {
             continue;
         }
-        // The interface of an object may also follow what lies within it.
+        // An interface field that is connected outside its object follows a field that is replicated itself.
         return !reasons->second.isOnly(ReplicationReason::kInterface) || !isConnectedOutside(field);
     }
     return false;
@@ -188,7 +189,7 @@ void FieldOwnership::onFieldChanged(FieldBase const& changed, ObservedFields con
     }
     bool const isShared = isReplicated(field, observed);
     if (observed.isLocal) {
-        // The other processes follow the master with their copies.
+        // Nothing is sent: the copies of a local extension on the other processes follow the master.
         if (isShared) {
             hold(field, m_context.mLocalUuid);
         }
@@ -202,29 +203,32 @@ void FieldOwnership::onFieldChanged(FieldBase const& changed, ObservedFields con
         return;
     }
     if (!isDecided) {
-        // The frames bring back what all others have, whoever has changed it.
+        // The next frame has to bring back the value that all others have.
         m_owners.erase(field);
         m_held.release(field);
     } else if (m_received.mShouldWriteValue && !observed.isWatched) {
-        // All processes receive the change that this one follows from, and make the same of it: nobody has to be told.
+        // The value follows from a change that was received. All other processes have received that change too and
+        // compute the same value, so nothing is sent.
         m_owners.follow(field, m_received.mSender, m_received.mStamp);
     } else if (!m_context.isMaster() || isOwnedElsewhere(field)) {
         _onNeedToChangeFieldOwnership(field);
     }
 }
 
-/// For the master.
+/// Asked on the master: true when another process owns or holds the field.
 bool FieldOwnership::isOwnedElsewhere(FieldBase const& field)
 {
     return !m_owners._getOwner(&field).isNull() || m_held.contains(field);
 }
 
-/// Not when the value, or that of a field which feeds this one, comes from another process, nor when content does.
+/// True when this process itself has decided the new value. False while a frame or a change sets the field or one that
+/// feeds it, during playback, and while content is being loaded.
 bool FieldOwnership::isLocalChange(FieldBase const& field, ObservedFields const& observed) const
 {
-    // Before the first field of a frame its producers set what they like.
+    // Null while the slave-data producers read their part of a frame: they may set any field.
     FieldBase const* const current = m_received.mCurrentField;
-    // What observers make of a frame they have made on the master, too. Only devices differ, and local extensions.
+    // Observers of a frame's values set further fields. The observers on the master have done the same, so these are no
+    // changes of this process, except on devices and local extensions.
     bool const followsFrame = m_received.isFrame && !observed.isWatched && !observed.isLocal;
     bool const isReceived = m_received.mShouldWriteValue &&
                             (!current || followsFrame || &field == current || !field._getIncomingConnections().empty());
@@ -277,7 +281,7 @@ void FieldOwnership::sendLater(FieldBase const& vector)
 void FieldOwnership::sendChangedVectors()
 {
     for (auto const& [address, vector] : std::exchange(m_changedVectors, {})) {
-        // One that was taken over by another process meanwhile has nothing to tell.
+        // Another process may have changed the vector meanwhile: then its value counts.
         if (vector && m_owners._getOwner(address) == m_context.mLocalUuid) {
             sendChange(*vector);
         }
@@ -333,14 +337,16 @@ FieldOwnership::Reading::~Reading()
     m_ownership.m_received = m_outer;
 }
 
-/// Whether the value counts: not when a later one has replaced it, nor when it comes back to its sender.
+/// True when the field takes the value of the change: not when a later change is known, nor when the change comes back
+/// to the process that has made it.
 bool FieldOwnership::takeOver(FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp)
 {
     if (sender == m_context.mLocalUuid || !m_owners.takeOver(field, sender, stamp)) {
         return false;
     }
     m_held.release(field);
-    // What a master changes goes out with its frames anyway, but for the fields of others.
+    // Slaves ignore the master's frames for a field that another process owns. So the master observes the field from
+    // now on: its next change has to go out as an event.
     if (m_context.isMaster()) {
         if (implementationAs<IDevice>(field.getOwnerExtension())) {
             hold(field, sender);

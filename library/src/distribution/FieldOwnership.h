@@ -19,12 +19,13 @@ namespace QvSim {
 class QvExtension;
 struct ReplicationContext;
 
-/// Keeps what a process changes itself from being overwritten by the frames of the master, which know of it later.
+/// Keeps a value that a process has set itself from being replaced by frames that the master wrote before it knew of
+/// the value.
 ///
-/// The process that changes a replicated field on its own owns it, and sends the value to all others. They take it, the
-/// master too, whose frames carry it from then on. No slave follows these frames for the field until the master changes
-/// it: that goes out in the same way, with the number of the first frame that counts again. What belongs to the master
-/// belongs to nobody. FieldOwners knows the latest changes, HeldFields those that count for good.
+/// The process that changes a replicated field owns it from then on, and sends the value to all others as an event. The
+/// master takes the value as well, and its frames carry it. The slaves ignore the frames for this field until the
+/// master changes it itself: that is sent as an event too, with the number of the first frame that contains it.
+/// FieldOwners knows the latest changes, HeldFields those that count without a limit of time.
 ///
 /// Belongs to the simulation thread.
 class FieldOwnership : public std::enable_shared_from_this<FieldOwnership>
@@ -40,49 +41,50 @@ public:
     FieldOwnership(FieldOwnership const&) = delete;
     FieldOwnership& operator=(FieldOwnership const&) = delete;
 
-    /// Those that this process has changed last.
+    /// The fields whose last change this process has made.
     std::vector<QvData::Reference<QvData::FieldBase const>> findOwnFields() const;
 
-    /// From then on this process answers for what it changes of the device, also before a connection or another process
-    /// needs it.
+    /// From then on this process holds each output of the device that it changes (see HeldFields), also one that no
+    /// connection uses yet.
     void watchDevice(QvExtension& device);
-    /// For a process that has joined: what a slave's devices show.
+    /// Sends the fields that this process holds again, for a process that has joined.
     void sendHeldFields();
 
-    /// From then on the field belongs to this process once that changes it. To a master it says that the frames carry
-    /// the field.
+    /// The field is replicated: from then on a slave owns it as soon as the slave changes it, and a master notes that
+    /// its frames carry it.
     void _addFieldObserver(QvData::FieldBase const* field, ReplicationReason reason);
     void _removeFieldObserver(QvData::FieldBase const* field, ReplicationReason reason);
-    /// The frames of the master carry the field.
+    /// Called on a slave for each field that the frames of the master bring.
     void onFieldInFrames(QvData::FieldBase const& field);
     /// Forgets all about the fields of an extension that leaves.
     void _removeFieldsObserver(QvExtension* extension);
 
 private:
-    /// What is read at this moment.
+    /// The frame or the change that is being read.
     struct Received
     {
-        /// Which takes the value; null when nothing is read.
+        /// The field whose value was read last; null before the first one.
         QvData::FieldBase const* mCurrentField = nullptr;
+        /// The rule that decides whether a field takes the value. Null while nothing is being read.
         bool (FieldOwnership::*mShouldWriteValue)(QvData::FieldBase&) = nullptr;
         bool isFrame = false;
-        /// Some fields of the extension whose values are read may be held.
+        /// The extension whose values are read may have held fields.
         bool mayBeHeld = true;
-        /// This very change has made the sender the owner.
+        /// The change has made its sender the owner: so the field takes the value.
         bool mOwnerChanged = false;
-        /// Of the change.
+        /// The process that has made the change.
         QvUuid mSender = QvUuid::NullUuid();
         Stamp mStamp{};
     };
 
 public:
-    /// Stands around the reading of values from others.
+    /// Lives while values from another process are read.
     class Reading
     {
     public:
-        /// Of the frame with that number.
+        /// For the frame with that number.
         Reading(FieldOwnership& ownership, std::uint32_t frame);
-        /// Of the change that the sender has made to the field. Without a stamp it counts as the last one.
+        /// For a change that the sender has made to the field. Without a stamp the change counts as the latest.
         Reading(FieldOwnership& ownership, QvData::FieldBase const& field, QvUuid const& sender,
             std::optional<Stamp> const& stamp);
         ~Reading();
@@ -102,19 +104,21 @@ public:
     bool shouldWriteValue(QvData::FieldBase& field)
     {
         m_received.mCurrentField = &field;
-        // Most frames meet nobody who has changed anything.
+        // Usually no process but the master has changed anything lately: then no field has to be looked up.
         bool const isUndisputed = m_received.isFrame && m_owners.empty() && !m_received.mayBeHeld;
         return isUndisputed || (this->*m_received.mShouldWriteValue)(field);
     }
 
 private:
-    /// One observer hears of all inputs of an extension and one of all its outputs: in a frame thousands change, and
-    /// none of them is meant. Most of what the changed ones feed has no observer at all.
+    /// One observer for all inputs of an extension and one for all its outputs, instead of one for each field.
+    /// onFieldChanged() looks up in `fields` whether the changed field is replicated.
     struct ObservedFields
     {
         QvData::DelegateConnection observer;
         std::unordered_map<QvData::FieldBase const*, ReplicationReasons> fields;
+        /// The extension is an ILocalExtension.
         bool isLocal = false;
+        /// See watchDevice().
         bool isWatched = false;
     };
 
@@ -122,7 +126,7 @@ private:
     bool _shouldWriteValueSingleFieldChange(QvData::FieldBase& field);
     bool _shouldWriteValueInPlayback(QvData::FieldBase& field);
 
-    /// What the master has come to.
+    /// Notes the number of the master's last frame.
     void setFrame(std::uint32_t frame);
     bool takeOver(QvData::FieldBase const& field, QvUuid const& sender, std::optional<Stamp> const& stamp);
 
@@ -142,10 +146,10 @@ private:
     ReplicationContext& m_context;
     FieldOwners m_owners;
     HeldFields m_held;
-    /// By the container around them.
+    /// The key is the container of all inputs or of all outputs of an extension.
     std::unordered_map<QvData::FieldBase const*, ObservedFields> mFieldObservers;
     Received m_received;
-    /// Their elements change one by one: they are sent together.
+    /// Vectors that wait to be sent. Their elements change one by one, so an event for each change would be too much.
     std::unordered_map<QvData::FieldBase const*, QvData::Reference<QvData::FieldBase const>> m_changedVectors;
 };
 

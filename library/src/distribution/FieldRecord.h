@@ -16,12 +16,12 @@ struct ReplicationContext;
 struct FieldHeader
 {
     static void write(QvData::FieldBase const& field, ExtensionFieldPath const& path, ByteWriter& bytes);
-    /// Changes the header that ends there: no value follows it.
+    /// Marks the header that ends there as one without a value.
     static void removeValue(char* headerEnd);
     void read(ByteReader& bytes);
     static std::size_t sizeOf(ExtensionFieldPath const& path) { return sizeFor(path.m_ids.size()); }
 
-    /// With a path of so many ids.
+    /// The size of a header whose path has so many ids.
     static std::size_t sizeFor(std::uint64_t idCount)
     {
         return sizeof idCount + (idCount + 1) * sizeof(int) + sizeof type + sizeof id;

@@ -53,7 +53,7 @@ void readOtherNumber(FieldBase& field, DataTypeEnum type, FixedRecord const& rec
     }
 }
 
-/// The record leaves nothing behind of what the stored copy held before.
+/// True when the record replaces everything that the stored copy holds.
 bool canTake(FieldBase* copy, DataTypeEnum type)
 {
     return copy && isSameKind(copy->getType(), type) && type != Types::kVectorType &&
@@ -124,7 +124,8 @@ bool FieldTreeReader::readField(
 
     ByteReader& bytes = source.bytes;
     if (FixedRecord const* const record = FixedRecord::of(type)) {
-        // States may be older than the type of the field. Frames, which have serializers, come from equal plug-ins.
+        // The field may have had another type of number when a state was stored. Frames, which are read with
+        // serializers, come from processes with the same plug-ins.
         if (wanted && !apply && !m_serializers && isNumber(type) && isNumber(field.getType())) {
             readOtherNumber(field, type, *record, bytes);
         } else {
@@ -174,7 +175,8 @@ void FieldTreeReader::readExtension(Field<QvExtension*>* field, ByteReader& byte
             extension = *candidates.begin();
         }
     }
-    // The record of a pointer at missing content, for a field that points at the same: it goes on waiting for it.
+    // When the content is missing here and the field already waits for the same content, setting null would end the
+    // waiting.
     if (extension || field->getContentId().getRawIDAsWords() != std::pair(first, second)) {
         field->setValue(extension);
     }
@@ -198,11 +200,11 @@ bool FieldTreeReader::readContainer(FieldBase& field, Source const& source, bool
         target.diffItem = dynamic_cast<ContainerDiff::Item*>(&field);
         target.makeMissing = makeMissing || target.diffItem;
     }
-    // Who hears of a value may destroy the container: the rest of the record is dropped.
+    // An observer of a value may destroy the container. The rest of the record is then read and dropped.
     NotificationScope const scope(target.container);
     bool result = true;
-    // Observers hear of a value that has been read: when one throws, the others arrive all the same. Only of a field
-    // that is made anew nothing may have been read yet.
+    // An observer throws after its value was read, so the next value can be read. But a field that is being made may
+    // throw before that: then nobody knows where the next value starts, and the record fails.
     Qv::AllSteps steps;
     auto const readChildren = [&] {
         for (std::uint32_t i = 0; i < target.recordSize && result && !bytes.hasFailed(); ++i) {
@@ -242,7 +244,8 @@ bool FieldTreeReader::readChild(ContainerTarget const& target, std::uint32_t ind
     return readField(*child, type, target.source, m_validOnly, target.makeMissing);
 }
 
-/// The elements of an array follow its size: a size that they cannot fill is no size.
+/// The elements follow the size in the record. A size for which the rest of the record is too short fails the record,
+/// before the array takes memory for it.
 void FieldTreeReader::readArraySize(ContainerTarget const& target)
 {
     constexpr std::uint32_t kAlwaysPlausible = 1 << 16;
@@ -259,7 +262,7 @@ void FieldTreeReader::readArraySize(ContainerTarget const& target)
     }
 }
 
-/// The copy of a field that a difference records: the receiver cannot know its type before.
+/// Makes the copy of a field that a ContainerDiff::Item stores: only the record tells its type.
 bool FieldTreeReader::readIntoNewChild(
     ContainerTarget const& target, FieldBase* former, Qv::QvID const& id, DataTypeEnum type)
 {
@@ -348,7 +351,7 @@ void FieldTreeReader::readItems(VectorBase* vector, ByteReader& bytes)
         vector->resize(0);
         return;
     }
-    // Nobody sees the new size before the new items.
+    // Observers must not see the new size before the new items.
     vector->suspendNotifications();
     vector->resize(count);
     vector->resumeNotifications();

@@ -12,14 +12,12 @@ namespace QvData {
 
 namespace QvSim::QvSerializationUtils {
 
-/// Reads the records of a FieldTreeWriter into fields; see deserializeFieldTree(). Apart from looking for extensions it
-/// needs no memory for values that are no larger than those before them: whoever reads a frame again and again keeps
-/// the reader.
+/// Reads the records of a FieldTreeWriter into fields; see deserializeFieldTree(). Use one reader for many records: but
+/// for the search for extensions it needs new memory only for values that are larger than all before them.
 class FieldTreeReader
 {
 public:
-    /// The serializers stay the caller's. There have to be some when the vectors were written with serializers, and
-    /// only then.
+    /// The caller owns the serializers. Give a map when the vectors were written with serializers, and only then.
     FieldTreeReader(SerializerMap* serializers, bool validOnly)
         : m_serializers(serializers)
         , m_validOnly(validOnly)

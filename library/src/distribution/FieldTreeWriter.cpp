@@ -19,7 +19,8 @@ using namespace QvData;
 
 namespace {
 
-/// The field has an id for an extension that is missing, too, but none for what its function answers.
+/// The field keeps the id of its extension, also when that is missing here. For the answer of a value function it has
+/// no id.
 std::array<std::uint64_t, 2> rawIDOf(Field<QvExtension*> const& field, QvExtension const* extension)
 {
     if (field.hasValueFunction() && !extension) {

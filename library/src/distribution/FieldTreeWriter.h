@@ -9,12 +9,12 @@
 
 namespace QvSim::QvSerializationUtils {
 
-/// Writes the values of fields as records; see serializeFieldTree(). It needs no memory for values that are no larger
-/// than those before them: whoever writes a frame again and again keeps the writer.
+/// Writes the values of fields as records; see serializeFieldTree(). Use one writer for many records: it needs new
+/// memory only for values that are larger than all before them.
 class FieldTreeWriter
 {
 public:
-    /// Vectors go out through their serializers when a map is given, which stays the caller's, else as they are.
+    /// With a map, which the caller owns, vectors are written by their serializers, else item by item.
     FieldTreeWriter(SerializerMap* serializers, bool completeVectors)
         : m_serializers(serializers)
         , m_completeVectors(completeVectors)

@@ -74,7 +74,7 @@ struct PlainRecord<Qv::QvColor>
     static Qv::QvColor unpack(Bytes const& bytes) { return Qv::QvColor(bytes[0], bytes[1], bytes[2], bytes[3]); }
 };
 
-/// Row by row, while the storage is column by column. The last row of a transform says nothing.
+/// Row by row, while the storage is column by column. The last row of a transform is always the same and left out.
 template <class T, std::size_t Rows>
 struct MatrixRecord
 {

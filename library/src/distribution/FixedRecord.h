@@ -9,8 +9,7 @@
 
 namespace QvSim::QvSerializationUtils {
 
-/// The record of a field whose records all have the same size. A frame that is written again and again looks it up once
-/// for each of its fields.
+/// Writes and reads the values of one type whose records all have the same size. There is one for each such type.
 struct FixedRecord
 {
     /// Null for types whose records differ in size, and for those without a record.
@@ -25,7 +24,7 @@ struct FixedRecord
     /// Into null the record is read and dropped.
     void (*read)(QvData::FieldBase* field, ByteReader& bytes) = nullptr;
 
-    // The same for whoever has the memory at hand: all of the record has to be there.
+    // The same, straight in memory. The record has to be there in full length.
     void (*store)(QvData::FieldBase const& field, char* record) = nullptr;
     void (*load)(QvData::FieldBase& field, char const* record) = nullptr;
 

@@ -38,7 +38,8 @@ using QvSerializationUtils::FixedRecord;
 QvProfilingSectionInfo const* const kVectorsSection =
     QvProfiler::registerSection("CompleteVectors", "Network", "Content Serialization vectors");
 
-// The least that an extension and a field take in a frame: a count that the rest of it cannot hold is no count.
+// The least bytes that an extension and a field take in a frame. A frame that announces more of them than its rest can
+// hold makes no sense.
 constexpr std::size_t kSmallestExtension = sizeof(QvUuid) + 2 * sizeof(std::uint64_t) + 1;
 constexpr std::size_t kSmallestField = 18;
 
@@ -64,7 +65,7 @@ bool holdsItemsOf(FieldBase const& vector, std::string_view record)
            static_cast<DataTypeEnum>(valueAt<std::uint32_t>(record, 0));
 }
 
-/// Spares most frames the search for the extension.
+/// True when the field already has the extension of the record. That spares most frames the search for the extension.
 bool pointsAlreadyAt(FieldBase const& field, std::string_view record)
 {
     auto const& pointer = static_cast<QvData::Field<QvExtension*> const&>(field);
@@ -74,7 +75,7 @@ bool pointsAlreadyAt(FieldBase const& field, std::string_view record)
     return pointer.getContentId().getRawIDAsWords() == std::pair(first, second) && (pointer.getValue() || isNull);
 }
 
-/// Tells at which place each field stands.
+/// Numbers the fields in the order of the tree.
 void numberFields(FieldBase const& field, std::unordered_map<FieldBase const*, std::size_t>& places)
 {
     places.emplace(&field, places.size());
@@ -87,7 +88,7 @@ void numberFields(FieldBase const& field, std::unordered_map<FieldBase const*, s
 
 } // namespace
 
-/// The bytes that are being read, with the question which of their values are wanted.
+/// The bytes that are being read, and the filter that decides for each field whether it takes the value.
 class FrameReader::Payload : public ByteReader
 {
 public:
@@ -98,7 +99,7 @@ public:
     {
     }
 
-    /// The same as far as a buffer goes: its holder may say that it has more.
+    /// The count is what the frame says: no more is read than the buffer has.
     Payload(FrameReader& reader, StringStreamBuffer const& buffer, std::uint64_t count)
         : Payload(reader, buffer.c_str(), std::min<std::uint64_t>(count, buffer.capacity()))
     {
@@ -119,25 +120,25 @@ FrameReader::~FrameReader() = default;
 
 void FrameReader::read(SlaveData const& frame)
 {
-    // Whoever hears of a value has no frame to apply.
+    // An observer of a value must not apply another frame while this one is half read.
     if (m_isReading) {
         return;
     }
     Qv::FlagGuard const reading(m_isReading);
     FieldOwnership::Reading const rule(m_ownership, frame.mReserved);
     Payload bytes(*this, frame.mExtensionsBuffer, frame.mExtensionsBytes);
-    // A master that has just started may send empty frames.
+    // A master that has just started may send frames without a payload.
     if (bytes.countRemaining() != 0) {
         if (!isVersionKnown(bytes.get<std::uint32_t>())) {
             return;
         }
-        // What changes from here on counts for the next frame.
+        // The flag is reset first: content that changes while this frame is applied is looked for in the next one.
         if (std::exchange(mCacheDirty, false)) {
             refreshCaches();
         }
         _readSlaveDataProducers(bytes);
     }
-    // The fields of the frame may only say what has changed since.
+    // The full vectors first: the payload may only have the changes since then.
     readFullVectors(frame);
     if (bytes.countRemaining() != 0) {
         readExtensions(bytes);
@@ -150,7 +151,7 @@ bool FrameReader::isVersionKnown(std::uint32_t version)
     if (version == QvContentSerialization::kCurrentVersion) {
         return true;
     }
-    // Its frames go on to come.
+    // Warn once for each version: the master sends many such frames a second.
     if (std::exchange(m_refusedVersion, version) != version) {
         Qv::LogWarn("QvContentSerialization::restoreContentState: Serialized content version %d is not supported, make "
                     "sure that you are using the same Quorin software on all nodes.\n",
@@ -226,7 +227,7 @@ void FrameReader::onConnectionChanged(Qv::QvConnectionBase const& connection)
     }
 }
 
-/// Extensions that came or left have their fields looked for again, and so have fields that were missing.
+/// Has the fields of extensions that came or left looked for again, and all fields that were missing.
 void FrameReader::refreshCaches()
 {
     m_unknownProducers.clear();
@@ -257,6 +258,8 @@ void FrameReader::dropUnusedCaches(std::uint32_t extensionCount)
     }
 }
 
+/// When all fields stand where the last frame had them, their values are taken without reading the headers. Otherwise
+/// readFields() reads all headers, notes the places and takes all values, also those that were taken already.
 void FrameReader::readExtension(Payload& bytes, std::uint32_t index, std::size_t& next)
 {
     RawID key;
@@ -316,7 +319,7 @@ void FrameReader::readFields(DeserializationCache& extension, FrameStatistics::E
 
 void FrameReader::_deserializeExtensionFieldsInfo(Payload& bytes, RawID& key, std::size_t& fieldCount)
 {
-    // The frame is the master's, whoever owns the fields.
+    // The uuid of the writer, which is always the master.
     bytes.skip(sizeof(QvUuid));
     key.first = bytes.get<std::uint64_t>();
     key.second = bytes.get<std::uint64_t>();
@@ -334,7 +337,7 @@ FrameReader::DeserializationCache* FrameReader::findSortedCache(RawID const& key
     return found != caches.end() && found->key == key ? &*found : nullptr;
 }
 
-/// The extensions of a frame stand in the order of the caches: as a rule it is the next one.
+/// The extensions of a frame stand in the order of the caches: normally the wanted one is the next.
 FrameReader::DeserializationCache& FrameReader::findCache(RawID const& key, std::size_t& next)
 {
     if (next >= m_sortedCaches || mDeserializationCaches[next].key != key) {
@@ -399,7 +402,8 @@ void FrameReader::FieldCache::forget()
     }
 }
 
-/// Values of a fixed size are only found: applyValues() takes them from there.
+/// Reads the header of one field and passes over its value. A value of variable size is set here, one of a fixed size
+/// later by applyValues().
 bool FrameReader::_deserializeBasicFieldInfoFast(DeserializationCache& extension, FieldCache& cache, Payload& bytes)
 {
     std::string_view const rest = bytes.getBlock();
@@ -456,19 +460,18 @@ bool FrameReader::learnField(DeserializationCache& extension, FieldCache& cache,
     return true;
 }
 
-/// They may come later than the first frame that has them.
+/// The extension may get the missing fields later.
 void FrameReader::waitForFields(DeserializationCache& cache)
 {
-    // The one that the cache knows may have ended since the frame began.
+    // Not cache.extension: that may have ended since the frame began.
     QvExtension* const extension = (*m_context.mExtensionHashMap)[cache.key];
     if (extension && !cache.waiter) {
         cache.waiter = extension->getFieldsContainer()->getMissingFields().wait([this] { onContentChanged(); });
     }
 }
 
-/// In the order in which the fields stand in the extension. That is mostly the order of the memory, too: what a change
-/// of one field reaches lies near what that of the next one reaches. And in every run the observers hear of the values
-/// in the same order.
+/// Collects the values of a fixed size in the order of the fields in the extension, so that observers hear of them in
+/// the same order in every run. It is mostly the order in memory too, which makes the frames faster.
 void FrameReader::collectValues(DeserializationCache& cache)
 {
     std::vector<FieldCache*> fields;
@@ -498,8 +501,8 @@ void FrameReader::collectValues(DeserializationCache& cache)
     cache.hasValues = true;
 }
 
-/// Takes the values of a fixed size from where they stand. False when another field stands there, or one is gone: the
-/// rest is taken all the same.
+/// Sets the fields whose values have a fixed size. False when a header is not the expected one, or a field has died:
+/// all others are set all the same.
 bool FrameReader::applyValues(std::span<FixedValue const> values, std::string_view fields)
 {
     bool isComplete = true;
@@ -554,7 +557,7 @@ bool FrameReader::shouldWriteValue(FieldBase& field, DataTypeEnum type, std::str
     return !isPointer || !pointsAlreadyAt(field, bytes);
 }
 
-/// Once for frames that go on to come.
+/// Reports one failure only, until a frame is read without any: the master sends many frames a second.
 void FrameReader::reportFailure(FieldBase const& field)
 {
     if (std::exchange(m_hasFailed, true)) {
@@ -593,7 +596,7 @@ bool FrameReader::_deserializeFullFieldInfo(
     return values.read(field, type, bytes, bytes.filter) && !bytes.hasFailed();
 }
 
-/// Behind the value. Some senders write none.
+/// The stamp stands behind the value. Older processes write none.
 std::optional<FieldOwnership::Stamp> FrameReader::findStamp(
     Payload const& value, DataTypeEnum type, QvSerializationUtils::FieldTreeReader& values) const
 {
@@ -623,7 +626,7 @@ void FrameReader::readFullVectors(SlaveData const& frame)
 void FrameReader::readChange(QvSimEvent const& event)
 {
     Payload bytes(*this, event.constData().data(), event.constData().size());
-    // The serializers of a master know what its frames still have to bring to the slaves.
+    // A master reads with other serializers: its own ones know which changes the slaves still lack.
     QvSerializationUtils::SerializerMap serializers;
     QvSerializationUtils::FieldTreeReader values(
         m_context.isMaster() ? &serializers : &m_context.mVectorSerializers, true);

@@ -30,12 +30,15 @@ struct ReplicationContext;
 
 /// Applies the payload of the frames to the content of this process, and the changes that other processes send.
 ///
-/// A frame is as a rule like the one before it: for each of its fields the reader remembers the header and which field
-/// that names here, and looks for it again only where a header differs. What this process does not have, or has with
-/// another type, is read and dropped.
+/// A frame normally has the same fields as the one before it. So the reader remembers the header of each field and
+/// which field of this process it names, and searches again only where a header differs. Values for fields that this
+/// process does not have, or has with another type, are read and dropped.
 ///
-/// Frames come from outside: nothing is read beyond their end, and where one makes no sense the rest of it is left out.
-/// Belongs to the simulation thread.
+/// All values are compared with those of the fields in every frame, also when the frame has the same bytes as the last
+/// one: the fields may have been changed here since then.
+///
+/// Frames come from other processes, so nothing is read beyond their end. Where a frame makes no sense, the rest of it
+/// is left out. Belongs to the simulation thread.
 class FrameReader
 {
 public:
@@ -47,10 +50,10 @@ public:
     FrameReader& operator=(FrameReader const&) = delete;
 
     void read(SlaveData const& frame);
-    /// A field that a process has changed itself.
+    /// Applies the change of a field that another process has made and sent as an event.
     void readChange(QvSimEvent const& event);
 
-    /// What was missing may be there now, and the other way round.
+    /// Call it when content has come or gone: the next frame looks for missing fields again.
     void onContentChanged() { mCacheDirty = true; }
     /// Called for a connection that has come or gone.
     void onConnectionChanged(Qv::QvConnectionBase const& connection);
@@ -59,16 +62,16 @@ public:
     std::vector<QvData::FieldBase const*> getRestoredFields() const;
 
 private:
-    /// No header has this signature, and none is found at the start 0.
+    /// No header has this signature, so the field is looked for in the next frame.
     static constexpr std::uint64_t kUnknownHeader = ~std::uint64_t(0);
 
-    /// A field whose value has a fixed size: as little as most frames need of it, since there are many.
+    /// What every frame needs of a field whose value has a fixed size. There are many, so this is kept small.
     struct FixedValue
     {
-        /// Null for a field that is missing here, and for one that is gone.
+        /// Null when this process does not have the field, or no longer has it.
         QvData::FieldBase* field;
         std::uint64_t signature;
-        /// Counted from the first field of the extension; 0 when the frame ends before it.
+        /// Where the value starts, counted from the first field of the extension; 0 when the frame ends before it.
         std::uint32_t start;
         QvData::Types::DataTypeEnum type;
         /// Several connections feed the field, so it is set after all other fields: when these are set, the connections
@@ -87,10 +90,10 @@ private:
     struct FieldCache : WatchedField
     {
         void notifyDeleted() override;
-        /// The next frame has the field looked for again.
+        /// Has the field looked for again in the next frame.
         void forget();
 
-        /// Tells its header from others.
+        /// Tells the header of the field from others.
         std::uint64_t signature = kUnknownHeader;
         std::uint32_t headerSize = 0;
         std::uint32_t valueStart = 0;
@@ -99,7 +102,7 @@ private:
         FixedValue* value = nullptr;
     };
 
-    /// One extension of the frame. What most frames need of it comes first.
+    /// What is remembered of one extension of the frame. The members that every frame needs come first.
     struct DeserializationCache
     {
         RawID key;
@@ -108,7 +111,7 @@ private:
         /// The bytes of all fields together; 0 when that may change from frame to frame.
         std::size_t fixedSize = 0;
         std::uint32_t lastFrame = 0;
-        /// False once one of the fields was looked for again.
+        /// False when `values` must be collected again: a field was looked for, or has got or lost a connection.
         bool hasValues = false;
         std::vector<FieldCache> fields;
         /// Set while the extension lacks some of the fields.
@@ -167,10 +170,10 @@ private:
     std::vector<RawID> m_reconnected;
     bool mCacheDirty = false;
     bool m_isReading = false;
-    /// Whoever hears of a value may throw: the rest of the frame arrives all the same.
+    /// An observer of a value may throw: the rest of the frame is applied all the same.
     Qv::AllSteps m_arrivals;
     std::uint32_t m_frame = 0;
-    /// The last one that was read.
+    /// The last header that was read. Keeps its memory.
     FieldHeader m_header;
     std::string m_published;
     std::set<RawID> m_unknownProducers;

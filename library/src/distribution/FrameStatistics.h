@@ -34,11 +34,11 @@ public:
     static QvProfilingSectionInfo const* const kExtensionsSection;
 
     void beginFrame(std::uint32_t extensionCount);
-    /// Other fields than before follow: what is known of these is described again.
+    /// The frame has other fields than the last one: their descriptions are made again.
     void forgetFields();
     void _forgetExtension(RawID const& key);
 
-    /// Stands around what is done for one extension.
+    /// Lives while one extension is written or read.
     class ExtensionScope
     {
     public:
@@ -47,7 +47,7 @@ public:
         ExtensionScope(ExtensionScope const&) = delete;
         ExtensionScope& operator=(ExtensionScope const&) = delete;
 
-        /// Somebody wants to know the bytes of each field.
+        /// The network is being debugged, and addField() has to be called for each field.
         bool countsBytes() const { return m_info != nullptr; }
 
         /// Null for a field that this process does not have.

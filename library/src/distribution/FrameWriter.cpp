@@ -22,7 +22,7 @@ namespace {
 QvProfilingSectionInfo const* const kCleanupSection =
     QvProfiler::registerSection("Field cleanup", "Network", "Time taken to cleanup fields before serialization");
 
-/// In the image.
+/// Where the record ends in the image.
 std::size_t endOf(ReplicatedFields::Record const& record)
 {
     return record.valueStart + (record.value ? record.value->size : 0);
@@ -57,7 +57,7 @@ void FrameWriter::write(SlaveData& frame, Producers& producers)
 void FrameWriter::_saveSlaveDataProducers(std::ostream& stream, Producers& producers)
 {
     QvScopedProfilingSection const section(m_context.getProfiler(), FrameStatistics::kProducersSection);
-    // One of them may bring in another or send it away. The copy keeps its memory from frame to frame.
+    // A producer that is asked may add or remove others. The copy keeps its memory from frame to frame.
     m_askedProducers = producers.get();
     ByteWriter bytes(stream);
     bytes.put(static_cast<std::uint32_t>(m_askedProducers.size()));
@@ -147,7 +147,7 @@ void FrameWriter::writeRecords(ReplicatedFields::Block const& extension, std::si
         ReplicatedFields::Record const& record = records[i];
         QvSerializationUtils::fetchValueAhead(content.records, extension.firstRecord + i);
         if (record.value) {
-            // One that ended when another one was asked for its value keeps the last one for this frame.
+            // A field that died when an earlier one was asked for its value goes out once more with its last value.
             if (record.field) {
                 record.value->store(*record.field, image + record.valueStart);
             }

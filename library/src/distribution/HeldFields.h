@@ -13,10 +13,10 @@ class QvExtension;
 
 /// Fields that belong to a process until another one changes them, however long ago that process has changed them
 /// itself: the levers of its devices, and what its local extensions show. No frame of the master brings them another
-/// value there. The master remembers whose levers the others are.
+/// value on that process. The master remembers as well which process holds which lever.
 ///
-/// There are few such fields, in few extensions, so that frames ask once for each extension. Belongs to the simulation
-/// thread.
+/// Few extensions have such fields. So the reader of a frame asks once for each extension, not for each field. Belongs
+/// to the simulation thread.
 class HeldFields
 {
 public:
@@ -37,7 +37,7 @@ public:
 private:
     struct Held
     {
-        /// Another field may come to the same address.
+        /// Tells whether the field lives: another one may have its address by now.
         QvData::Reference<QvData::FieldBase const> field;
         QvUuid owner = QvUuid::NullUuid();
     };

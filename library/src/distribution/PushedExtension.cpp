@@ -43,7 +43,7 @@ void readFields(ByteReader& bytes, std::vector<DynamicField>& fields)
     }
 }
 
-/// Arrays look after their elements themselves.
+/// Null also for arrays, which make their elements themselves.
 QvData::Container* asPlainContainer(QvData::FieldBase* field)
 {
     return field && field->getType() == QvData::Types::kContainerType && !dynamic_cast<QvData::FieldArrayBase*>(field)

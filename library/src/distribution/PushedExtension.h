@@ -74,7 +74,7 @@ struct PushedExtension
     std::string definitionFileName;
     std::string fieldValues;
     std::string implementationData;
-    /// What it has become on this process; null where it cannot be made.
+    /// The extension that was found or made from this here; null when it cannot be made.
     Qv::QvSmartPtr<QvExtension> extension;
 
 private:

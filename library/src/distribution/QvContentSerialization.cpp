@@ -85,9 +85,9 @@ private:
     }
 
     QvContentSerialization& m_serialization;
-    /// Under which this listens to each extension. One may carry an id by now that another one holds.
+    /// The id under which this listens for each extension. The extension may have another one by now.
     std::unordered_map<QvExtension const*, QvContentID> m_ids;
-    /// How many of them have the same id.
+    /// How many extensions in m_ids have the id.
     std::unordered_map<QvContentID, int> m_followers;
 };
 
@@ -166,7 +166,7 @@ void QvContentSerialization::leaveContent()
     if (mContentDispatcher) {
         mContentDispatcher->unregisterListener(mContentListener.get());
         mContentDispatcher = nullptr;
-        // A host may leave its application to the end of the process.
+        // An application that lives until the end of the process may end after the sorter.
         if (QvExtensionSorter::hasInstance()) {
             QvExtensionSorter::instance().unregisterListener(mConnectionListener.get());
         }
@@ -221,6 +221,7 @@ void QvContentSerialization::_onExtensionAdded(QvExtension* extension)
     if (implementationAs<ISlaveDataProducer>(extension)) {
         mSlaveDataProducers.add(extension);
     }
+    // The handle stays empty unless the extension implements NetworkConfiguration.
     if (!m_context->mNetworkConfiguration) {
         m_context->mNetworkConfiguration = extension;
     }
@@ -242,7 +243,7 @@ void QvContentSerialization::_onExtensionRemoved(QvExtension* extension)
     m_context->mExtensionHashMap->unregisterExtension(extension);
 }
 
-/// Content that other threads build has not joined the application: its connections count when it does.
+/// Other threads build content that has not joined the application yet. Its connections are looked at when it joins.
 bool QvContentSerialization::isOnSimulationThread() const
 {
     return !m_context->mApplication ||

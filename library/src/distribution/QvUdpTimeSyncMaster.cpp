@@ -35,7 +35,7 @@ void record(SyncTime_t const& packet)
 
 } // namespace
 
-/// Shared with the timer's next call, which may come when the clock has gone.
+/// Shared with the next call of the timer, which may come after the clock has ended.
 class QvUdpTimeSyncMaster::Impl : public std::enable_shared_from_this<Impl>
 {
 public:
@@ -90,7 +90,7 @@ public:
     }
 
 private:
-    /// Null once the clock has gone.
+    /// Null after stop().
     std::unique_ptr<UdpTxChannelInterface> m_channel;
     std::chrono::milliseconds const m_period;
     double const m_totalOffset;

@@ -92,6 +92,7 @@ private:
     Timer::Timer m_stopwatch;
     Profiler* m_profiler;
     unsigned int m_packetCount = 0;
+    /// The master's last time would have set the clock back, so the clock stands still.
     bool m_isHeld = false;
     /// Guards what the packets change.
     std::mutex m_mutex;

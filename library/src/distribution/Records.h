@@ -31,7 +31,7 @@ inline bool readText(ByteReader& bytes, std::string& text)
     return bytes.read(text, bytes.get<std::uint64_t>()) && !bytes.hasFailed();
 }
 
-/// So many fields ahead their memory is asked for. Waiting for it is most of what many fields cost.
+/// How many fields ahead fetchAhead() looks. Without it most of the time would go into waiting for the memory.
 constexpr std::size_t kFetchAhead = 24;
 
 /// For a loop over entries that each point at a field, or at null: has the value of a later entry brought into the
@@ -45,7 +45,7 @@ void fetchValueAhead(std::vector<Entry> const& entries, std::size_t index)
     }
 }
 
-/// Asks the memory for a child that is needed soon, with all that a change of its value needs.
+/// Has a child that is needed soon brought into the processor's cache.
 inline void fetchAhead(std::vector<QvData::FieldBase*> const& children, std::size_t index)
 {
     if (index + kFetchAhead < children.size()) {

@@ -45,7 +45,7 @@ void ReplicatedFields::_addField(QvData::FieldBase const& field, RawID const& ex
 {
     FieldInfo& info = mFieldsToSave.try_emplace(&field, *this).first->second;
     if (!info.get()) {
-        // It is new, or stands where another field was.
+        // The entry is new, or it belonged to a dead field that had the same address.
         info.address = &field;
         info.reasons.clear();
         info.watch(&field);
@@ -149,7 +149,8 @@ bool ReplicatedFields::update()
     return true;
 }
 
-/// Behind those before them. Most extensions are as they were.
+/// Appends the records of the extension to the new content. Most extensions have not changed: then the former records
+/// are copied.
 void ReplicatedFields::placeRecords(RawID const& key, Extension& extension)
 {
     Content& content = m_content;
@@ -189,7 +190,7 @@ void ReplicatedFields::dropLostFields()
     }
 }
 
-/// A container is written with all that is below it.
+/// True when a container above the field is written, which includes the field.
 bool ReplicatedFields::isCovered(FieldInfo const& info) const
 {
     for (QvData::FieldBase const* above = info.get()->getParent(); above; above = above->getParent()) {
@@ -211,7 +212,8 @@ void ReplicatedFields::makeRecords(Extension& extension)
     for (FieldInfo* const info : extension.fields) {
         info->mPath = ExtensionFieldPath(*info->get());
     }
-    // Receivers tell the fields of an extension apart by their hashes: of several with the same one the first stays.
+    // Receivers tell the fields of an extension apart by their hashes. Of several fields with the same hash only the
+    // first is written.
     std::ranges::stable_sort(extension.fields, {}, [](FieldInfo const* info) { return info->mPath.m_hash; });
     std::ostringstream image;
     std::size_t end = 0;

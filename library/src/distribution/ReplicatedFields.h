@@ -18,9 +18,9 @@ namespace QvSerializationUtils {
 struct FixedRecord;
 }
 
-/// The fields that a master writes into each of its frames, by extension. Changes take effect with the next update():
-/// until then the records stay as they are, whatever those do who are asked for a value. Belongs to the simulation
-/// thread.
+/// The fields that a master writes into each of its frames, by extension. Fields that come or go take effect with the
+/// next update(). Until then the records stay in place: a plug-in that is asked for a value may change the content.
+/// Belongs to the simulation thread.
 class ReplicatedFields
 {
 public:
@@ -47,17 +47,17 @@ public:
         std::size_t imageSize = 0;
     };
 
-    /// All that is in a frame, in its order. It lies in one piece, since each frame passes over it: what lies apart
-    /// takes twice the time.
+    /// Everything in a frame, in its order. It lies in one piece of memory, since each frame passes over all of it:
+    /// that would take twice the time if the extensions lay apart.
     struct Content
     {
         /// Keeps the memory.
         void clear();
 
-        /// Of those extensions that have records.
+        /// Extensions without records have none.
         std::vector<Block> blocks;
         std::vector<Record> records;
-        /// The headers and values, with room for those of a fixed size, and without the others.
+        /// The headers, each with room for its value behind it when that has a fixed size.
         std::string image;
     };
 
@@ -74,10 +74,10 @@ public:
     /// Brings the records up to date. False when there was nothing to do.
     bool update();
 
-    /// Whoever writes the frame keeps the values in the image.
+    /// The writer of the frames stores the values in the image.
     Content& getContent() { return m_content; }
 
-    /// Those of the last frame, in its order.
+    /// The fields of the last frame, in its order.
     std::vector<QvData::FieldBase const*> getSavedFields() const;
 
 private:
@@ -85,9 +85,9 @@ private:
 
     struct Extension
     {
-        /// Those that have come in, and some that have left since the last update.
+        /// Until the next update also fields that have left.
         std::vector<FieldInfo*> fields;
-        /// Hears of new names.
+        /// Called when a field gets another name.
         QvData::DelegateConnection observer;
         bool isChanged = false;
         Block block;
@@ -103,13 +103,13 @@ private:
         void notifyDeleted() override;
 
         ReplicatedFields& owner;
-        /// Also of a field that is gone.
+        /// The key of this entry, also when the field has died.
         QvData::FieldBase const* address = nullptr;
         RawID mKey;
         ExtensionFieldPath mPath;
         ReplicationReasons reasons;
         Extension* extension = nullptr;
-        /// Among those of the extension.
+        /// The index among the records of the extension; nothing when the field has no record.
         std::optional<std::size_t> record;
     };
 
@@ -126,7 +126,7 @@ private:
     std::map<RawID, Extension> mExtensionFields;
     std::vector<RawID> m_changedExtensions;
     Content m_content;
-    /// Before the last update: the next one uses its memory.
+    /// The content before the last update. The next update uses its memory.
     Content m_formerContent;
 };
 

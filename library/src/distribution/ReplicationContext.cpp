@@ -31,7 +31,7 @@ ReplicationContext::ReplicationContext(QvContentSerialization::eNetworkMode mode
     : mNetworkMode(mode)
     , mLocalUuid(makeLocalUuid(mode))
     , mExtensionHashMap(new QvExtensionHashMap)
-    // What slaves remember of a former master's frames means nothing.
+    // A random start, so that slaves take no frame number of a former master for one of this master's.
     , mFrame(isMaster() ? std::random_device()() : kNoFrame)
 {
 }

@@ -29,9 +29,10 @@ struct ReplicationContext
     bool isMaster() const { return mNetworkMode == QvContentSerialization::kMaster; }
 
     bool _isPlaybackMode() const;
-    /// Somebody wants to see the statistics of the frames.
+    /// The debugging of the network channels is switched on.
     bool _isDebugging() const;
-    /// What fields do while content comes and goes is nobody's decision.
+    /// True while a file, a push from another process or a configuration changes the content. Fields that change
+    /// meanwhile are not sent as changes of this process.
     bool isContentChanging() const;
     /// Null without an application.
     Profiler* getProfiler() const;
@@ -46,7 +47,7 @@ struct ReplicationContext
     static constexpr std::uint32_t kNoFrame = 0;
 
     QvContentSerialization::eNetworkMode const mNetworkMode;
-    /// Null for the master: what belongs to it belongs to nobody.
+    /// Null for the master: a field that no slave owns follows the master.
     QvUuid const mLocalUuid;
     Qv::QvSmartPtr<QvExtensionHashMap> const mExtensionHashMap;
     /// The number of the frame that a master writes next, and of the last one that a slave has read. It goes on in
@@ -55,7 +56,7 @@ struct ReplicationContext
     QvApplication* mApplication = nullptr;
     QvSmartInterface<NetworkConfiguration> mNetworkConfiguration;
     QvSmartInterface<QvContent::ConfigurationModule> mConfigurationModule;
-    /// Owned.
+    /// The context deletes the serializers.
     QvSerializationUtils::SerializerMap mVectorSerializers;
 };
 

@@ -4,12 +4,12 @@
 
 namespace QvSim {
 
-/// Why a field is replicated. It is, as long as one reason is left.
+/// Why a field is replicated. It stays so until the last of its reasons is removed.
 enum class ReplicationReason : std::uint8_t
 {
     /// A connection takes its value to another field.
     kFeedsOthers = 1,
-    /// It belongs to the interface of an object. A master waits until it changes.
+    /// It belongs to the interface of an object (QvQHLInterface). A master adds it only when it changes.
     kInterface = 2,
     /// It carries kMetadataReplicated.
     kMarked = 4,

@@ -101,8 +101,9 @@ void ReplicationRules::_onExtensionAdded(QvExtension& extension)
     m_haveLinksChanged = true;
 }
 
-/// While the application simulates, the configuration module tells those that join which configurations are active.
-/// Frames would tell the newcomers before it does, and those of a master that has started again what its files say.
+/// While the application simulates, a master leaves the marked inputs of configurations out: the configuration module
+/// tells a process that joins which configurations are active. Frames would set them too early, and the frames of a
+/// restarted master would switch the slaves' configurations to what the master's files say.
 void ReplicationRules::addMarkedFields(QvExtension& extension)
 {
     Fields marked;
@@ -123,7 +124,7 @@ bool ReplicationRules::isEditing() const
     return !m_context.mApplication || m_context.mApplication->getApplicationMode() == eApplicationMode::kEditing;
 }
 
-/// A container that is marked goes whole.
+/// A marked container counts as one field, with all that is below it.
 void ReplicationRules::_addFieldObserverWithMetadata(FieldBase const& field, Fields& marked) const
 {
     if (field.getMetadataAsBool(QvData::kMetadataReplicated) && field._getIncomingConnections().empty()) {

@@ -19,8 +19,8 @@ class QvExtension;
 class ReplicatedFields;
 struct ReplicationContext;
 
-// For a field in the interface of an object (QvQHLInterface): what lies within the object follows its inputs and feeds
-// its outputs, all else the other way round.
+// A QvQHLInterface shows the fields of an object to the outside. These two tell whether such a field is connected to
+// content within the object, or outside.
 
 bool isConnectedWithin(QvData::FieldBase const& interfaceField);
 bool isConnectedOutside(QvData::FieldBase const& interfaceField);
@@ -31,8 +31,8 @@ bool isConnectedOutside(QvData::FieldBase const& interfaceField);
 ///   but for fields of device mappings, which each process has for itself;
 /// - inputs that several connections feed, since only the master knows which of the sources changed last;
 /// - inputs to which a control interface leads;
-/// - fields of an object's interface (QvQHLInterface) once they are changed, as what lies within the object follows
-///   them;
+/// - fields of an object's interface (QvQHLInterface) once they are changed, since the content of the object follows
+/// them;
 /// - inputs that carry kMetadataReplicated; those of configurations in editing mode only;
 /// - all inputs and outputs of a device that is being calibrated.
 ///
@@ -51,8 +51,8 @@ public:
     void _addConnection(Qv::QvConnectionBase const& connection);
     void _removeConnection(Qv::QvConnectionBase const& connection);
     void onApplicationModeChange(eApplicationMode previous, eApplicationMode next);
-    /// For each frame: adds the inputs to which control interfaces have come to lead. They stay until their extensions
-    /// leave.
+    /// Call it before each frame: adds the inputs to which the links of control interfaces lead by now. They stay until
+    /// their extensions leave.
     void addControlledFields();
 
     void enableDeviceTransfer(QvExtension& device);
@@ -86,11 +86,11 @@ private:
     FieldOwnership& m_ownership;
     /// The marked inputs of each configuration.
     std::unordered_map<QvExtension const*, Fields> m_configurationFields;
-    /// With the observers of their links.
+    /// The control interfaces, each with the observer of its links.
     std::unordered_map<QvExtension const*, QvData::DelegateConnection> m_controlInterfaces;
-    /// A link may have found its field when either side of it came.
+    /// Links of control interfaces may lead to other fields: one of the links has changed, or content has come.
     bool m_haveLinksChanged = false;
-    /// Not changed yet.
+    /// Waits on the master for the first change of each interface field.
     std::unordered_map<QvData::FieldBase const*, QvData::DelegateConnection> mQhlFieldObservers;
 };
 

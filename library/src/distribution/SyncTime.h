@@ -17,7 +17,7 @@ struct SyncTime_t
 
 static_assert(sizeof(SyncTime_t) == 16);
 
-/// The machine itself is no way to other machines: its usual address leaves the choice to the system.
+/// The loopback address leads to no other machine, so it stands for any interface.
 inline std::string timeSyncInterface(QvTimeSyncConfig const& config)
 {
     std::string const& address = config.interfaceAddress;

@@ -40,7 +40,7 @@ VectorSerializer& serializerOf(QvData::VectorBase& vector, SerializerMap& serial
 {
     VectorReference const key(&vector);
     auto entry = serializers.find(key);
-    // The entry of a vector that is gone, at the address of this one.
+    // The entry may belong to a dead vector that had the same address.
     if (entry != serializers.end() && !entry->first) {
         delete entry->second;
         serializers.erase(entry);

@@ -17,7 +17,7 @@ using QvData::Types::DataTypeEnum;
 
 namespace {
 
-/// Who has written the frame, and the extension.
+/// The uuid of the writer and the raw id of the extension.
 constexpr std::size_t kOriginSize = sizeof(QvUuid) + 2 * sizeof(std::uint64_t);
 
 /// Passes over the value. False when nobody can tell where it ends.
@@ -32,7 +32,7 @@ bool skipValue(DataTypeEnum type, ByteReader& bytes)
         .read(QvData::FieldBase::getInvalidField(), type, bytes, {});
 }
 
-/// Smaller ones are whole in every frame.
+/// Smaller vectors are whole in every frame.
 bool isLarge(std::string_view vector)
 {
     ByteReader bytes(vector.data(), vector.size());

@@ -84,7 +84,7 @@ bool VectorSerializer::serialize(ByteWriter& bytes, bool complete)
     }
 
     bool const dump = mDumpInitialVectorContent && count != 0 && m_copy->size() == 0;
-    // Small vectors leave the copy as it was. That of a large one is what the receivers hold.
+    // The copy is kept up to date for large vectors only.
     bool const large = size > kAlwaysCompleteSize;
     complete = complete || m_sendWhole || !large || count != m_copy->size() || count != m_sentCount;
     if (complete && large) {
@@ -172,8 +172,8 @@ void VectorSerializer::addRecordedChanges()
     }
 }
 
-/// Whatever has changed: who has missed a frame, or has joined late, holds the whole vector after a bounded number of
-/// frames.
+/// Adds the next part of the vector, changed or not. So a slave that has missed a frame or has joined late has the
+/// whole vector after some time.
 void VectorSerializer::addRollingRefresh()
 {
     std::uint32_t const size = static_cast<std::uint32_t>(m_vector->getRawMemorySize());
@@ -225,14 +225,16 @@ void VectorSerializer::deserialize(ByteReader& bytes, bool apply)
     }
 }
 
-/// Segments of another size say nothing of the new content: they are gathered anew. False when there is no room.
+/// Prepares for segments of a vector with so many items. When that is another number than before, a new vector is
+/// assembled from nothing. False when there is no memory for it.
 bool VectorSerializer::expectItems(std::uint32_t count, std::size_t size)
 {
     if (m_assembling ? count == m_assembledCount : count == m_copy->size() && count == m_vector->size()) {
         return true;
     }
     if (!m_assembling && count == m_vector->size()) {
-        // It did not get this size from a frame: whoever gave it to all processes gave it the content, too.
+        // Something other than a frame has resized the vector on all processes, a loaded file for instance, and has
+        // filled it too. The changes that follow apply to that content.
         m_copy->copyValue(*m_vector);
         return true;
     }

@@ -13,7 +13,7 @@
 namespace QvSim {
 namespace {
 
-/// One that is still being loaded is known to the registry before it joins the application.
+/// The registry alone cannot tell: it knows extensions also while they are being loaded.
 bool isInApplication(PushedIDs::RawID const& id)
 {
     auto const found = QvContentRegistry::getExtensionsFromRawID(id);
@@ -68,8 +68,8 @@ void WaitingPushes::forget(PushedIDs::RawID const& extension)
     listenWhilePushesWait();
 }
 
-/// The payload may name the extension as the pushed one, as its owner, as one below it or where a field points. Ids are
-/// random: their bytes stand for nothing else.
+/// The payload may name the extension in several places: as the pushed one, as its owner, as one below it or in a field
+/// that points at it. Ids are random, so equal bytes are always the id.
 void WaitingPushes::changeID(PushedIDs::RawID const& previous, PushedIDs::RawID const& next)
 {
     auto const former = payloadBytesOf(previous);
@@ -123,7 +123,7 @@ std::optional<WaitingPushes::Payload> WaitingPushes::takeReady()
     return payload;
 }
 
-/// One that has arrived may be the owner of others.
+/// Takes one push at a time, since each may bring the owner for which others wait.
 void WaitingPushes::receiveReady()
 {
     m_willReceive = false;

@@ -13,9 +13,8 @@ namespace QvSim {
 
 class QvApplication;
 
-/// Keeps what other processes have pushed into objects that have not joined this application yet, as a process has it
-/// that joins the others while it is still loading these objects. The broadcaster owns it. Belongs to the simulation
-/// thread.
+/// Keeps extensions that other processes have pushed into an object which this process is still loading, until the
+/// object joins the application. The broadcaster owns it. Belongs to the simulation thread.
 class WaitingPushes : public QvContentDispatcher::Listener
 {
 public:
@@ -27,9 +26,10 @@ public:
     WaitingPushes& operator=(WaitingPushes const&) = delete;
     ~WaitingPushes() override;
 
-    /// False when the owner is here, or none is needed: then nothing has to wait.
+    /// False when the push need not wait: its owner is here, or it has none.
     bool keep(Payload const& payload);
-    /// The extension has gone on the other processes, whether it waits here or others wait for it.
+    /// Call it when the extension has gone on the other processes: drops its push, and those that wait for it as their
+    /// owner.
     void forget(PushedIDs::RawID const& extension);
     /// The extension has another id on the other processes.
     void changeID(PushedIDs::RawID const& previous, PushedIDs::RawID const& next);

@@ -22,7 +22,7 @@ using namespace QvSim;
 
 namespace {
 
-/// What replicates the content of one process, with a single field in it.
+/// The replication of one process, whose content is a single field.
 struct Process
 {
     Process(QvContentSerialization::eNetworkMode mode, QvApplication* application, std::string const& file)
@@ -53,7 +53,7 @@ struct Process
     std::vector<int> heard;
 };
 
-/// Goes through all ways to decide, one after the other.
+/// Tries all combinations of decisions, one after the other: a test runs once for each.
 class Decisions
 {
 public:
@@ -65,7 +65,7 @@ public:
         return m_made[m_next++].choice;
     }
 
-    /// False when there is no further way.
+    /// False when all combinations were tried.
     bool startNextWay()
     {
         m_next = 0;
@@ -94,11 +94,11 @@ enum
     kProcesses
 };
 
-/// The first one makes the field 1, the next one 2 and so on.
+/// The first change of a case sets the field to 1, the next one to 2 and so on.
 struct Change
 {
     int process;
-    /// It is made by somebody who has seen the last one.
+    /// The process makes the change only after it has received the one before.
     bool isAnswer = false;
 };
 
@@ -111,7 +111,7 @@ protected:
 
     ~FieldOwnershipTest() override { QvEventDispatcher::unregisterListener(FieldOwnership::kChangeEvent, this); }
 
-    /// Nobody remembers what was before.
+    /// Sets all processes back to 0, so long after the former changes that none of them counts any more.
     void startAnew()
     {
         for (int process = 0; process < kProcesses; ++process) {
@@ -131,8 +131,8 @@ protected:
         }
     }
 
-    /// Makes the changes, with everything on its way for as long as is decided. False for a way that differs from
-    /// another one only in the order of what two processes do on their own.
+    /// Makes the changes. The decisions say in which order processes change the field, and read events and frames.
+    /// False for an order that need not be tested, because another one leads to the same.
     bool make(std::vector<Change> const& changes, Decisions& decisions)
     {
         constexpr std::size_t kChangesAndFrames = 4;
@@ -223,7 +223,7 @@ protected:
         ++m_eventsRead[to][from];
     }
 
-    /// The sender knows nothing of stamps.
+    /// The event comes from an older process, which writes no stamps.
     void readEventWithoutStamp(int from, int to)
     {
         QvSimEvent const& sent = m_events[from][to].front();
@@ -275,7 +275,7 @@ private:
 
     struct Frame : SlaveData
     {
-        /// So many events of each process were in when the master wrote it.
+        /// How many events of each process the master had read when it wrote the frame.
         int events[kProcesses];
     };
 
@@ -288,7 +288,7 @@ private:
         }
     }
 
-    /// Frames wait for their time: what a slave sends is everywhere before the master's frames bring it.
+    /// Slaves show frames with a delay: an event reaches them before the first frame that the master wrote after it.
     bool hasHeardWhatIsIn(Frame const& frame, int process) const
     {
         for (int from = 0; from < kProcesses; ++from) {
@@ -342,7 +342,7 @@ TEST_F(FieldOwnershipTest, HoweverLongChangesTakeAllProcessesEndWithTheSame)
                 ASSERT_EQ(valueOf(process), valueOf(kMaster)) << process << " in way " << ways;
                 if (isOneAfterTheOther) {
                     ASSERT_EQ(valueOf(process), static_cast<int>(test.changes.size())) << process << " in way " << ways;
-                    // Nobody sees a value again that another one has replaced.
+                    // No process goes back to a value that was replaced.
                     ASSERT_TRUE(std::is_sorted(heardBy(process).begin(), heardBy(process).end()))
                         << process << " in way " << ways << testing::PrintToString(heardBy(process));
                 }
@@ -371,7 +371,7 @@ TEST_F(FieldOwnershipTest, WhatIsHeldSinceTheDaysOfAFormerMasterMayBeTakenOver)
     startAnew();
     at(kSlave).ownership->watchDevice(*at(kSlave).extension);
     int value = 0;
-    // The next one may count from a higher number on as well as from a lower one.
+    // The next master may start with a higher frame number or with a lower one.
     for (std::uint32_t const distance : {1u << 30, 3u << 30}) {
         set(kSlave, ++value);
         readEvent(kSlave, kMaster);
@@ -401,7 +401,7 @@ TEST_F(FieldOwnershipTest, WhoWasHeldUpKeepsWhatItChangesThen)
     EXPECT_EQ(valueOf(kSlave), 1);
     EXPECT_EQ(valueOf(kOtherSlave), 1);
 
-    // What it hears of late may be out of date.
+    // A change that arrives late may be out of date.
     set(kSlave, 2);
     readEvent(kSlave, kMaster);
     readEvent(kSlave, kMaster);
@@ -441,7 +441,7 @@ TEST_F(FieldOwnershipTest, ChangesCountBeforeAProcessHasReadItsFirstFrame)
     for (Case const& test : {Case{"a newcomer hears of a change", {kOtherSlave}}, Case{"a newcomer makes it", {kSlave}},
              Case{"both have just joined", {kSlave, kOtherSlave}}}) {
         SCOPED_TRACE(test.name);
-        // Masters begin to count anywhere.
+        // Each master starts with a random frame number.
         for (std::uint32_t const masterFrame : {1000000000u, 3000000000u}) {
             at(kMaster).context.mFrame = masterFrame;
             startAnew();

@@ -67,7 +67,8 @@ TEST_F(FrameReaderTest, WhatASlaveLacksKeepsNothingElseFromIt)
             EXPECT_EQ(received->toInteger(), frame);
         }
     }
-    // It is found when it comes, also one that feeds nobody here, in an extension that may lie where another one lay.
+    // The missing field is found when it comes, though it feeds nothing here, and in an extension that may have the
+    // address of the former one.
     m_slave.dispatcher->removeExtension(&target);
     QvExtension& next = m_slave.add("pump");
     exchange();
@@ -177,7 +178,7 @@ TEST_F(FrameReaderTest, AFrameLikeTheLastOneBringsBackWhatHasChangedHere)
     }
 }
 
-/// However the memory is laid out, runs with the same values go the same way.
+/// Runs with the same values must go the same way, wherever the fields lie in memory.
 TEST_F(FrameReaderTest, ValuesArriveInTheOrderOfTheFields)
 {
     QvExtension& source = m_master.add("pump");
@@ -201,7 +202,6 @@ TEST_F(FrameReaderTest, ValuesArriveInTheOrderOfTheFields)
     EXPECT_TRUE(std::is_sorted(received.begin(), received.end()));
 }
 
-/// What hears of a value may turn everything round.
 TEST_F(FrameReaderTest, APointerFollowsWhatItsFunctionSays)
 {
     QvExtension* wanted = nullptr;
@@ -356,7 +356,7 @@ TEST_F(FrameReaderTest, ProducersSendWhatTheyLike)
     EXPECT_EQ(received.back()->text, "last");
     std::string const publishFault = "ISlaveDataProducer: fatal error in 'fails' publishSlaveData() [no data]\n";
     std::string const receiveFault = "ISlaveDataProducer: unhandled exception in 'unwanted' receiveSlaveData()\n";
-    // The frames go on to come, and the last one is known by then.
+    // An unknown producer is reported with the first frame only.
     EXPECT_EQ(warnings, (std::vector{publishFault, receiveFault,
                             std::string("QvContentSerialization: received data for an unkown ISlaveDataProducer."),
                             publishFault, receiveFault}));
@@ -412,7 +412,7 @@ TEST_F(FrameReaderTest, CutFramesOfAnotherShapeAreFollowedByWholeOnes)
         }
     };
     expectNoHarm();
-    // As many as before.
+    // As many fields as the whole frame has.
     for (char const* const name : {"d", "e"}) {
         m_master.addFeeding(source, name, Types::kIntegerType);
     }

@@ -21,7 +21,7 @@ inline std::string const kOtherGroup = address("239", 2);
 inline std::string const kInterface = address("127", 2);
 inline unsigned short const kPort = static_cast<unsigned short>(20000 + getpid() % 10000);
 
-/// Other threads may take long to get their turn.
+/// Waits up to a minute: on a busy machine other threads take long.
 template <class Condition>
 bool becomesTrue(Condition const& condition)
 {

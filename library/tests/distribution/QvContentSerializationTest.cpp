@@ -85,7 +85,7 @@ protected:
         }
     }
 
-    /// What the master's next frame says of its only extension, 0 when there is none.
+    /// How many fields of its only extension the master writes into the next frame.
     int countSentFields()
     {
         SlaveData frame;
@@ -131,7 +131,7 @@ protected:
         return values;
     }
 
-    /// What processes have changed arrives.
+    /// Brings the changes that processes have told to all others.
     static void deliverEvents() { QvEventDispatcher::dispatchLocalEvents(); }
 
     TestApplication m_application;
@@ -141,7 +141,7 @@ protected:
 
 using Values = std::vector<int>;
 
-/// Goes after the sorter of the connections, which is made later.
+/// Ends after the sorter of the connections, which is made later.
 std::unique_ptr<Side> sAtExit;
 
 } // namespace
@@ -177,7 +177,7 @@ TEST_F(QvContentSerializationTest, FieldsKeepTheirValuesUnderNewNames)
     flows[0]->setValue(5);
     exchange();
     EXPECT_EQ(valuesOf(flows), Values(3, 5));
-    // One that comes late knows the new name only.
+    // A slave that joins late knows the new name only.
     Side late(QvContentSerialization::kSlave, m_application.get());
     FieldBase const& flow = late.addFeeding(late.add("pump"), "stream", Types::kIntegerType);
     transfer(m_sides[0], late);
@@ -469,7 +469,7 @@ TEST_F(QvContentSerializationTest, WhatNobodyDecidedOnASlaveGoesWithTheNextFrame
         exchange();
         EXPECT_EQ(valuesOf(flows), Values(3, 2 + last));
     }
-    // That of a master reaches everybody.
+    // Such a change of the master reaches all processes.
     changeUnowned(0, 5);
     deliverEvents();
     EXPECT_EQ(valuesOf(flows), Values(3, 5));
@@ -515,7 +515,7 @@ TEST_F(QvContentSerializationTest, AFieldThatOnlyFollowsAReceivedOneBelongsToNob
     EXPECT_EQ(changes.count, 0);
 }
 
-/// The levers that drive them may be connected on the master alone, or nobody may play.
+/// The levers that drive the inputs may be connected on the master alone, or not at all.
 TEST_F(QvContentSerializationTest, SlavesFollowTheInputsToWhichAControlInterfaceLeads)
 {
     std::vector<FieldBase*> speeds;

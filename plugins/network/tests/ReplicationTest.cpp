@@ -66,7 +66,7 @@ void visitTanks(QvSim::QvApplication const& application, Visit const& visit)
     }
 }
 
-/// Equal where the mode and all tanks are.
+/// The same number on processes with the same mode and equal tanks.
 std::uint64_t fingerprintOf(QvSim::QvApplication const& application)
 {
     std::map<std::string, std::string> tanks;
