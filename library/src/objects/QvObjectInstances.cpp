@@ -769,6 +769,14 @@ namespace {
 /// follow it to its own id. It gets its own id back even when a listener throws.
 void standInFor(QvContentID const& missing, QvObject& definition)
 {
+    // Instances inside the definition go on waiting: they would become instances of the object in which they lie.
+    std::vector<Qv::QvSmartPtr<QvObject>> inside;
+    visitExtensions(&definition, [&](QvExtension* extension) {
+        QvObject* const object = extension->toObject();
+        if (object && object->getDefinition().getContentID() == missing) {
+            inside.emplace_back(object);
+        }
+    });
     QvContentID const ownID = definition.getContentID();
     try {
         definition._setContentID(missing);
@@ -777,6 +785,9 @@ void standInFor(QvContentID const& missing, QvObject& definition)
         throw;
     }
     definition._setContentID(ownID);
+    for (auto const& object : inside) {
+        object->_setDefinition(QvContentReference(missing));
+    }
 }
 
 } // namespace

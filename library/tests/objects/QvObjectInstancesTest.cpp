@@ -699,10 +699,13 @@ TEST_F(QvObjectInstances, TakeAnotherDefinitionWithoutLossOfReferences)
     // Back to the first definition, while the present one is gone.
     QvContentID const id = m_definition->getContentID();
     other->remove(second);
+    auto const inner = other->instantiate();
+    m_definition->add(inner);
     QvContentRegistry::unregisterExtension(other.get());
     m_instance->replaceDefinition(m_definition.get());
     EXPECT_EQ(m_definition->getContentID(), id);
-    EXPECT_EQ(m_instance->getExtensionCount(), 2u);
+    EXPECT_EQ(m_instance->getExtensionCount(), 3u);
+    EXPECT_EQ(inner->getDefinition().getContentID(), other->getContentID());
 }
 
 TEST_F(QvObjectInstances, GiveTheirObjectsADefinitionOfTheirOwn)
