@@ -46,7 +46,8 @@ void ConnectionHierarchyValidator::updateIndex()
 
 void ConnectionHierarchyValidator::_onHierarchyChanged(QvSim::QvObject*, QvSim::QvExtension* extension, bool added)
 {
-    // A dying object loses all its children, one after the other. The records disconnect when theirs leaves.
+    // A dying object loses all its children, one after the other. Its connections end when the extension that holds the
+    // records leaves: until then, each record would be refreshed for each of its ends.
     if (m_records->empty() || m_object->_getRefCountData()->isDeleted()) {
         return;
     }
