@@ -82,12 +82,11 @@ QvExtension* QvExtensionState::getExtension() const
 
 bool QvExtensionState::hasSameFields() const
 {
-    thread_local StringStreamBuffer present;
     QvExtension const* const extension = mReference->getTarget();
     if (!extension) {
         return false;
     }
-    present.rewind();
+    StringStreamBuffer present;
     std::ostream stream(&present);
     writeCapturedFields(*extension, stream);
     return std::string_view(present.c_str(), present.psize()) ==
