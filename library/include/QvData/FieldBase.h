@@ -203,6 +203,10 @@ public:
 
     bool _isExtensionAccumulatingNotifications() const { return hasAny(kExtensionIsAccumulating); }
 
+    /// True while a simulator module manages the extension of the field. The field keeps this itself, so that
+    /// connections need not load the extension from memory for each value.
+    bool _isOwnerManaged() const { return hasAny(kOwnerIsActive); }
+
     // FieldInternal.cpp: metadata, and the field that stands for none
 
     bool getMetadataAsBool(eMetadata bits) const;

@@ -62,6 +62,9 @@ public:
 protected:
     bool isSinkInactive() const
     {
+        if (m_sink._isOwnerManaged()) {
+            return false;
+        }
         // Looked up for each transfer: the sink may have moved to another extension. One that is being destroyed must
         // not be asked whether it is active.
         QvSim::QvExtension const* const owner = m_sink.getOwnerExtension();
