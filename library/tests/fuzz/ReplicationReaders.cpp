@@ -1,4 +1,5 @@
 #include "FuzzTarget.h"
+#include "Qv/QvConnectionFactory.h"
 #include "QvData/ExtensionField.h"
 #include "QvData/FieldArray.h"
 #include "QvData/Vector.h"
@@ -77,6 +78,11 @@ public:
             m_dispatcher->addExtension(extension.get());
         }
         serialization.setContent(m_dispatcher.get(), nullptr);
+        // Readers set an input with several sources after all others.
+        for (char const* const name : {"first source", "second source"}) {
+            FieldBase* const source = m_other->addOutput(name, Types::kIntegerType, QvExtension::kLastIndex);
+            Qv::QvConnectionFactory::_create(source, &numbers.b, false);
+        }
     }
 
     ~Process() { serialization.setContent(nullptr, nullptr); }
