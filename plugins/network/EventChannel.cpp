@@ -9,7 +9,8 @@ namespace QvSim::Network {
 
 namespace {
 
-/// Some ten thousand small events. When a process was stopped, or the network was, hundreds of times as many may wait.
+/// A frame reads no more than this, some ten thousand small events. After the process or the network was stopped,
+/// hundreds of times as many may wait, and would hold up the frame for long.
 constexpr std::size_t kMostBytesAtOnce = 4 << 20;
 
 } // namespace

@@ -12,7 +12,7 @@ namespace {
 /// the new master starts at 0, so its frames are shown without a comparison of times.
 constexpr double kFormerClock = 1;
 
-/// Frames with very many fields need as much in a third of a second.
+/// As much as the largest frames, those with very many fields, take in a third of a second.
 constexpr std::size_t kMostBytes = 64 << 20;
 constexpr std::size_t kMostUsedFrames = 8;
 

@@ -26,13 +26,11 @@ bool isConnectedWithin(QvData::FieldBase const& interfaceField);
 bool isConnectedOutside(QvData::FieldBase const& interfaceField);
 
 /// Decides which fields are replicated, as content and its connections come and go:
-/// - an input or output that feeds a field of any extension, but for parameters, which follow outputs while editing,
-/// and
+/// - an input or output that feeds a field of any extension, but for parameters, which follow outputs while editing, and
 ///   but for fields of device mappings, which each process has for itself;
 /// - inputs that several connections feed, since only the master knows which of the sources changed last;
 /// - inputs to which a control interface leads;
-/// - fields of an object's interface (QvQHLInterface) once they are changed, since the content of the object follows
-/// them;
+/// - fields of an object's interface (QvQHLInterface) once they are changed, since the object's content follows them;
 /// - inputs that carry kMetadataReplicated; those of configurations in editing mode only;
 /// - all inputs and outputs of a device that is being calibrated.
 ///
