@@ -26,8 +26,8 @@ bool isConnectedWithin(QvData::FieldBase const& interfaceField);
 bool isConnectedOutside(QvData::FieldBase const& interfaceField);
 
 /// Decides which fields are replicated, as content and its connections come and go:
-/// - an input or output that feeds a field of any extension, but for parameters, which follow outputs while editing, and
-///   but for fields of device mappings, which each process has for itself;
+/// - an input or output that feeds a field of any extension, but for parameters, which follow outputs while editing,
+///   and for fields of device mappings, which each process has for itself;
 /// - inputs that several connections feed, since only the master knows which of the sources changed last;
 /// - inputs to which a control interface leads;
 /// - fields of an object's interface (QvQHLInterface) once they are changed, since the object's content follows them;
