@@ -30,11 +30,11 @@ public:
     explicit ControlInterface(QvSim::QvObject* proxy);
     ~ControlInterface() override = 0;
 
-    // Several fields may have one name: these find the first. Removing answers the former position, or kLastIndex, as
-    // that of an extension does.
+    // Several inputs may have the same name, and several outputs: the functions that take a name find the first one.
+    // Removing answers the former position, or QvExtension::kLastIndex when no field has the name.
     virtual bool addInput(std::string const& name, QvData::Types::DataTypeEnum type, std::size_t index) = 0;
     virtual std::size_t removeInput(std::string const& name) = 0;
-    /// Null when there is none.
+    /// Null when no input has the name.
     virtual QvData::FieldBase* getInput(std::string const& name) = 0;
     virtual bool addOutput(std::string const& name, QvData::Types::DataTypeEnum type, std::size_t index) = 0;
     virtual std::size_t removeOutput(std::string const& name) = 0;
@@ -48,12 +48,12 @@ public:
     virtual bool unlink(
         std::string const& name, QvSim::QvContentReference const& extension, std::string const& fieldPath) = 0;
 
-    // In definitions only: instances take over the preset of theirs.
+    // In definitions only: an instance takes over the preset of its definition.
     virtual bool createDefaultControlPreset() = 0;
     virtual bool destroyDefaultControlPreset() = 0;
     virtual QvSim::QvSmartInterface<QvSim::ControlPreset> const& getDefaultControlPreset() const = 0;
 
-    /// "owner.id", which device mappings name.
+    /// "owner.id": by this text device mappings name the control interface.
     virtual std::string getControlID() const = 0;
 
     /// Whether an input or output can have the type.

@@ -21,7 +21,8 @@ public:
     ControlPreset(QvObject* proxy, int version);
     ~ControlPreset() override = 0;
 
-    /// In the order of the children. The live list: it changes as they come and go.
+    /// In the order of the children. The list changes when a mapping comes or goes: copy it before a call that may do
+    /// that.
     virtual Mappings const& getDeviceMappings() const = 0;
     /// A control interface owns the preset.
     virtual bool isDefault() const = 0;

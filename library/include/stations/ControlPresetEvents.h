@@ -12,13 +12,13 @@ struct ControlPresetEvents
     static EventId const kUnmapObjectsEvent;
     static EventId const kSetPreferredControlPresetEvent;
     static EventId const kPreferredControlPresetLoadedEvent;
-    // The data-store node carries these out, and its content comes to the others.
+    // The data-store node carries these out, and sends the content that it makes or changes to the other processes.
     static EventId const kSavePresetToDataStoreEvent;
     static EventId const kCreatePresetEvent;
     static EventId const kCreateDeviceMappingEvent;
     static EventId const kDuplicateControlPresetEvent;
     static EventId const kRemoveEvent;
-    // Every process again.
+    // Every process carries these out, too.
     static EventId const kActivateDeviceCalibrationEvent;
     static EventId const kDeactivateDeviceCalibrationEvent;
     // One process has renamed or removed a preset or a mapping, or edited a mapping, and the others follow.

@@ -33,12 +33,12 @@ class MappingDirectory;
 
 /// Knows the control interfaces, devices and presets of the application and decides which presets drive which control
 /// interface: the one that the operators prefer, or else the interface's default preset and all that are made for it.
-/// That follows from what all processes know alike, the preferences, the ids and what is enabled, and not from the
-/// order in which they came to know it. Another preference counts when somebody takes the control interface anew, the
-/// end of one at once.
+/// The decision follows only from preferences, ids and enabled mappings, which are the same in all processes. It must
+/// not depend on the order in which content or events have arrived, or the processes would drive a machine differently.
+/// A new preference takes effect when an operator takes the control interface again, the end of a preference at once.
 ///
 /// One of the application's own modules. Any thread may call the operations of ControlPresetsManager, which hand their
-/// work to the simulation thread; all others belong to that.
+/// work to the simulation thread; all other operations belong to the simulation thread.
 class ControlPresetModule : public ISimulatorModule,
                             public IApplicationInternal,
                             public IAcceptRoleFeature,
@@ -93,8 +93,8 @@ public:
     /// The folder of the data store that holds the presets.
     void setPreferredControlPresetPath(std::string const& folder);
 
-    /// Hears of every value that a line of the mapping passes on, at once of the present one. An empty handle when the
-    /// line has no connection.
+    /// The callback hears the present value of a mapping's line at once, and then every value that the line passes on.
+    /// Answers an empty handle when the line has no connection.
     QvData::DelegateConnection registerMappingDataValueListener(
         Mapping const& mapping, unsigned long index, std::function<void(QvData::FieldBase const&)> callback);
 
@@ -107,8 +107,8 @@ private:
     /// Has the simulation thread call the function with the event handler.
     bool queue(std::function<void(Handler&)> work) const;
     bool isOnSimulationThread() const;
-    /// Both texts are empty for a control interface that the calling thread cannot know, as it is in no application;
-    /// the name of the parent also when there is none.
+    /// Both texts are empty for a control interface that is in no application, unless the simulation thread asks. The
+    /// name of the parent is also empty when the control interface has no parent.
     ControlInterfaceID identify(Interface const& controlInterface) const;
 
     void addControlInterface(Interface const& controlInterface);
@@ -120,7 +120,8 @@ private:
     void removeDevice(Device const& device);
     void removeMapping(MappingImplementation const& mapping);
 
-    /// A control interface, and the only preset that drives it; empty when all do that are made for it.
+    /// A control interface with the only preset that drives it. The preset is empty when the default preset and all
+    /// presets that are made for the control interface drive it.
     struct Target
     {
         Interface controlInterface;
@@ -145,23 +146,23 @@ private:
     void _onActivateAllDeviceCalibration();
     void _onDeactivateAllDeviceCalibration();
 
-    /// Guards the lists and the preferred presets, which the simulation thread alone changes. Nobody else is called
-    /// under it. Other threads only copy or compare what the lists hold: they learn from the directory what they need
-    /// to know of it.
+    /// Guards the lists and the preferred presets, which only the simulation thread changes. No plug-in code is called
+    /// under this mutex. Other threads may copy and compare the handles in the lists, but not read the content behind
+    /// them, which may be changing: they ask the directory.
     mutable QvPlatform::Mutex m_mutex;
     Qv::QvSmartPtr<MappingDirectory> m_directory;
-    // In the order of their arrival; what has come twice is there twice.
+    // In the order of their arrival. An extension that was added twice stands here twice, until it is removed twice.
     Qv::QvArray<Interface> m_controlInterfaces;
     Qv::QvArray<Device> m_devices;
     Qv::QvArray<Preset> m_presets;
     std::vector<MappingImplementation> m_mappings;
     bool m_isMappingRequested = false;
-    /// In the last frame.
+    /// Whether this process was the master in the last frame.
     bool m_wasMaster = false;
     mutable Handler m_eventHandler{m_mutex, [this](ControlInterfaceID const& id) { return isInUse(id); }};
     std::unique_ptr<ContentOrigins> m_contentOrigins;
     QvData::DelegateConnection m_calibrationObserver;
-    /// The handler's field, for all threads.
+    /// A copy of the handler's field m_calibration, which other threads may read.
     std::atomic<bool> m_isCalibrating = false;
 };
 

@@ -42,8 +42,11 @@ class QvApplication;
 /// Carries out what the control-preset module is asked for: edits presets and mappings, and keeps the presets folder of
 /// the data store with the table of preferred presets.
 ///
-/// What creates, changes or deletes is done by one process, the data-store node; its content comes to the others. A
-/// member of the module. Belongs to the simulation thread.
+/// Requests that arrive as events are carried out by one process, the data-store node, when they create, save or delete
+/// content: the other processes get copies from it. All other requests are carried out by the process that was asked,
+/// which tells the others.
+///
+/// A member of the module. Belongs to the simulation thread.
 class ControlPresetModuleEventHandler
 {
 public:
@@ -53,15 +56,15 @@ public:
     using Device = QvSmartInterface<IDevice>;
     using FormerPresets = std::map<ControlInterfaceID, QvContentReference>;
 
-    /// The mutex guards the preferred presets, which other threads read. The function tells whether anything drives a
-    /// control interface.
+    /// The mutex guards the preferred presets, which other threads read. The function tells whether a mapping drives
+    /// the control interface.
     ControlPresetModuleEventHandler(QvPlatform::Mutex& mutex, std::function<bool(ControlInterfaceID const&)> isInUse);
     ~ControlPresetModuleEventHandler();
 
     void init(QvApplication* application);
     void cleanup();
 
-    /// This process is the data-store node.
+    /// Whether this process is the data-store node, which alone carries out some of the requests.
     bool _isHandlingEvent() const;
 
     // Editing. Null and empty arguments are allowed everywhere.
@@ -72,7 +75,7 @@ public:
     void onUpdateDeviceMapping(Mapping mapping, Interface const& controlInterface, Device const& device, bool map);
     void _updateDeviceMapping(
         Mapping const& mapping, Interface const& controlInterface, Device const& device, bool map);
-    /// An index behind the last line appends one.
+    /// Changes or removes the line at the index. An index behind the last line appends a line.
     void onUpdateMappingData(Mapping const& mapping, unsigned long index, bool const& remove, QvData::FieldBase* source,
         QvData::FieldBase* destination, QvData::FieldBase* modifier, QvData::Container* transferFunction);
     void onRestoreMappingData(Mapping mapping, QvData::FieldArrayBase* data);
@@ -92,8 +95,9 @@ public:
     /// another one is preferred by now. A reference that is not set stands for no preference.
     FormerPresets& getFormerPresets() { return m_formerPresets; }
 
-    /// The names of preferred presets have come, and wait for their presets, or a preference has ended.
+    /// Set when preferences have come or ended: the module then finds the presets by their names, and maps all again.
     QvData::Field<bool> m_dirty;
+    /// Device values are replicated while this is true.
     QvData::Field<bool> m_calibration;
 
 private:
@@ -115,15 +119,15 @@ private:
     void _onNewNetworkApplicationAdded(EventData const& data);
     void tellPreferences(std::uint32_t newcomer) const;
     void answerCrossedRequests();
-    /// For more than the handle offers.
+    /// The broadcaster behind m_broadcaster, which offers more operations.
     ExtensionBroadcasterImplementation& getBroadcaster() const;
-    /// What an event has to say for all to have the same preference as this process.
+    /// The data of the event that gives all processes the preference of this one.
     EventData describePreference(ControlInterfaceID const& controlInterface) const;
     EventId getCalibrationEvent() const;
 
     void _onRemoveImplementation(QvExtension* extension, bool deleteFile);
     void removePreset(Preset const& preset, bool deleteFile);
-    /// Removes a preset or a mapping from all processes. False when it came from another one.
+    /// Removes a preset or a mapping from all processes. False when another process had sent it to this one.
     bool removeEverywhere(QvExtension& extension);
     void removeHere(QvExtension& extension);
     void tellName(QvExtension const& extension) const;

@@ -28,8 +28,8 @@ class TransferFunctionData;
 
 /// How devices drive control interfaces: presets and the device mappings in them. The application's context answers it.
 ///
-/// Any thread may call. Nearly every operation only sends or queues a request, which the simulation thread carries out:
-/// true says that it was sent.
+/// Any thread may call. Operations that change something only send or queue a request, which the simulation thread
+/// carries out later: true says that the request was sent, not that it succeeded.
 class ControlPresetsManager
 {
 public:
@@ -38,7 +38,7 @@ public:
     using Interface = QvSmartInterface<QvContent::ControlInterface>;
     using Device = QvSmartInterface<IDevice>;
 
-    /// Carries the outcome of a save.
+    /// Tells all processes whether a preset was saved: its name, the file, and true or false.
     static EventId const kSaveControlPresetResult;
 
     virtual void loadControlPreset(std::string const& fileName) = 0;
@@ -62,7 +62,7 @@ public:
 
     virtual DeviceMappingRestorePoint getMappingDataRestorePoint(Mapping const& mapping) = 0;
     virtual bool restoreMappingData(Mapping const& mapping, DeviceMappingRestorePoint const& restorePoint) = 0;
-    /// The lines of a mapping. The transfer function is copied.
+    // The lines of a mapping. The transfer function is copied.
     virtual bool addMappingData(Mapping const& mapping, QvData::FieldBase* source, QvData::FieldBase* destination,
         QvData::FieldBase* modifier, TransferFunctionData* transferFunction) = 0;
     virtual bool updateMappingData(Mapping const& mapping, unsigned long index, QvData::FieldBase* source,

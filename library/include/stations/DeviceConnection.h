@@ -23,13 +23,13 @@ class QvExtension;
 /// none held, those without a modifier are live. A resting line has the value of a lever that nobody touches: 0, false
 /// or an empty text.
 ///
-/// The output of a line always has the value that is due to the line. Several lines, also of other mappings, may lead
-/// to one destination: the one whose output changed last drives it, and the connections of the others are disabled. So
-/// a destination does not move when connections are made. Only a line that is new gives it a first value, unless the
-/// lever of another line is held.
+/// Several lines, also of other mappings, may lead to one destination. The line whose output changed last drives the
+/// destination; the connections of the other lines are disabled. So nothing moves when lines are connected again. Only
+/// a new line gives its destination a first value: when its own lever is held, or when no lever is held that leads
+/// there.
 ///
-/// Machines are driven by the master alone: the slaves get their inputs with the frames. Each process drives what is
-/// local to it, and the inputs of devices.
+/// The master alone drives machines: the slaves get the inputs of machines with the frames. Every process drives the
+/// inputs of devices and of local extensions itself.
 ///
 /// A device mapping owns it. Belongs to the simulation thread.
 class DeviceConnection
@@ -41,24 +41,27 @@ public:
     DeviceConnection& operator=(DeviceConnection const&) = delete;
     virtual ~DeviceConnection();
 
-    /// A line that was connected like this before is not new.
+    /// A line is new when it was not connected in this form before: only a new line gives its destination a first
+    /// value.
     void addSink(QvData::FieldBase* destination, QvData::FieldBase* modifier,
         TransferFunctionData* transferFunctionData, bool isNew = true);
-    /// What cannot be connected is left out and shown as an error of the extension. The connection must stay in its
-    /// place from here on.
+    /// Lines that cannot be connected are left out and shown as errors of the mapping's extension. Observers keep the
+    /// address of this object: do not move it after this call.
     void connect(QvExtension* mapping);
-    /// The fields stay, for the mapping to remove them.
+    /// Ends all connections. The fields that connect() has made stay in the mapping's extension until the mapping
+    /// removes them.
     void clear();
 
     QvData::FieldBase* getSource() const { return m_source.get(); }
 
-    /// The field that feeds the destination; the invalid field when this is no destination.
+    /// The output that feeds the destination; the invalid field when no line leads to that field.
     QvData::FieldBase* getSwitchOutput(QvData::FieldBase const* destination) const;
-    /// Whether the output belongs to a live line of this connection whose lever is not at rest.
+    /// Whether an operator holds the lever that feeds the output: the line is live, and its source has another value
+    /// than at rest.
     bool isHeld(QvData::FieldBase const& output) const;
 
     bool _addConnection(QvData::FieldBase* source, QvData::FieldBase* destination, QvExtension* mapping);
-    /// Gives every output the value that is due to it.
+    /// Writes the values of all outputs. Runs whenever the source or a modifier has a new value.
     void _onConnection();
 
 private:
@@ -70,7 +73,7 @@ private:
         QvData::Reference<QvData::FieldBase> modifier;
         /// From the output to the destination.
         Qv::QvPointer<Qv::QvConnectionBase> connection;
-        /// Made of the data, anew when they have changed; empty for a plain copy.
+        /// Made from the sink's data, and again when these have changed; empty when the value is only copied.
         std::function<double(double)> transferFunction;
     };
 
@@ -80,11 +83,11 @@ private:
     void observe(QvData::FieldBase const& field);
     void updateTransferFunctions();
     static void write(QvData::FieldBase const& value, Line const& line);
-    /// A modifier of the source is held.
+    /// Whether a modifier of any line is held.
     bool isShifted() const;
     static bool isLive(Line const& line, bool isShifted);
     bool mayDrive(Line const& line) const;
-    /// Decides whether a line that has just been connected drives its destination.
+    /// Lets a line that has just been connected drive its destination, if the line is to do that.
     void start(Line const& line) const;
     static void drive(Line const& line);
 
@@ -95,7 +98,7 @@ private:
     std::vector<Line> m_lines;
     std::vector<QvData::DelegateConnection> m_observers;
     Qv::QvArray<Qv::QvPointer<Qv::QvConnectionBase>> m_connections;
-    /// There as long as the source is connected.
+    /// The value of a source that nobody touches. Null while the source is not connected.
     std::unique_ptr<QvData::FieldBase> m_restValue;
     bool m_transferFunctionsChanged = false;
 };

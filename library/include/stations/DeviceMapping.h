@@ -19,9 +19,9 @@ class ControlInterface;
 
 namespace QvSim {
 
-/// Says how one device drives one control interface, and the other way around: a list of lines, each from a field of
-/// one to a field of the other. It names both by their ids, and is mapped to the two that the control-preset module
-/// finds.
+/// Says how one device drives one control interface, and the other way around, in a list of lines: each leads from a
+/// field of the one to a field of the other. The mapping names both by their ids; the control-preset module finds them
+/// and has the mapping connect them.
 ///
 /// A child of a control preset. Belongs to the simulation thread.
 class DeviceMapping : public IExtension
@@ -43,9 +43,9 @@ public:
         // Paths of fields within their extensions.
         QvData::Field<std::string> m_source;
         QvData::Field<std::string> m_destination;
-        /// A field of the device that lets the value pass while it is true; empty for none.
+        /// A field of the device: the value passes only while this field is true. Empty when the value always passes.
         QvData::Field<std::string> m_modifier;
-        /// Or else the control interface is.
+        /// When false, the control interface is the source.
         QvData::Field<bool> m_deviceIsSource;
         TransferFunctionData m_transferFunctionData;
     };
@@ -61,15 +61,15 @@ public:
     virtual bool remove(unsigned long index) = 0;
     /// Removes the first line with these fields.
     virtual bool remove(QvData::FieldBase* source, QvData::FieldBase* destination, QvData::FieldBase* modifier) = 0;
-    // Take effect with the next update. Either handle may be empty: the mapping then says what it misses.
+    // These take effect in the next frame. When one handle is empty, the mapping shows as an error what is missing.
     virtual void map(
         QvSmartInterface<QvContent::ControlInterface> controlInterface, QvSmartInterface<IDevice> device) = 0;
     virtual void unmap() = 0;
-    // Those for which the connections were made last.
+    // The control interface and the device that are connected now, in contrast to those that map() asked for.
     virtual QvSmartInterface<QvContent::ControlInterface> const& getMappedControlInterface() const = 0;
     virtual QvSmartInterface<IDevice> const& getMappedDevice() const = 0;
 
-    /// Part of the default preset of a control interface.
+    /// Whether the mapping belongs to the default preset of a control interface.
     bool isDefault() const;
 
     /// The input "Enabled": whether the mapping is to be mapped.
@@ -79,7 +79,8 @@ public:
     QvData::Field<std::string> m_controlID;
     IDevice::ID m_deviceID;
     QvData::FieldArray<Data> m_data;
-    // To which the mapping is applied. No part of the extension's fields: neither shown nor stored.
+    // What map() asked for last; connected from the next frame on. These belong to no container, so they are neither
+    // shown nor stored.
     QvData::Field<QvExtension*> m_controlInterfaceExtension;
     QvData::Field<QvExtension*> m_mappedDeviceExtension;
 };

@@ -16,8 +16,8 @@ class AllSteps;
 
 namespace QvSim {
 
-/// The device mapping that its factory key makes. Changes only mark it as dirty: the control-preset module has it take
-/// its connections down at the start of the next frame, and build them anew when all mappings know to whom they belong.
+/// The device mapping that its factory key makes. A change only marks the mapping as dirty. In the next frame the
+/// control-preset module first has all dirty mappings end their connections, and then has them connect again.
 class DeviceMappingImplementation : public DeviceMapping
 {
 public:
@@ -36,15 +36,15 @@ public:
     QvSmartInterface<QvContent::ControlInterface> const& getMappedControlInterface() const override;
     QvSmartInterface<IDevice> const& getMappedDevice() const override;
 
-    /// One for each field at which a line begins, in the order of the lines; empty while the mapping is not connected.
+    /// One connection for each field at which a line begins, in the order of the lines; empty while the mapping is not
+    /// connected.
     std::vector<DeviceConnection> const& getDeviceConnections() const { return m_deviceConnections; }
 
     void setDirty() { m_dirty = true; }
 
     bool isDirty() const { return m_dirty; }
 
-    // Nothing unless the mapping is dirty.
-
+    /// Ends the connections of a dirty mapping, which stays dirty.
     void cleanup()
     {
         if (m_dirty) {
@@ -52,34 +52,31 @@ public:
         }
     }
 
-    void update()
-    {
-        if (m_dirty) {
-            rebuild();
-        }
-    }
-
-    /// Builds the connections for these two, dirty or not.
+    /// Connects a dirty mapping again, as map() has asked.
+    void update();
+    /// Connects these two, also when the mapping is not dirty.
     void update(QvSmartInterface<QvContent::ControlInterface> controlInterface, QvSmartInterface<IDevice> device);
 
-    /// The source and the destination of a line, null for what the mapped extensions lack.
+    /// The source and the destination of a line; null for a field that the device or the control interface lacks.
     std::pair<QvData::FieldBase*, QvData::FieldBase*> getFields(Data const& line);
 
-    /// Whether the output belongs to a live line whose lever is not at rest.
+    /// See DeviceConnection::isHeld().
     bool isHeld(QvData::FieldBase const& output) const;
 
+    /// Ends the connections, also when the mapping is not dirty.
     void _cleanup();
 
 private:
+    /// False for a line that has connected the present device and control interface in the same form before.
     bool isNew(Data const& line) const;
     void expect(QvExtension const& controlInterface, QvExtension const& device);
-    void rebuild();
     void connectLines(Qv::AllSteps& steps);
     void reportMissing();
     void reportMissingFields(Data const& line, QvData::FieldBase const* source, QvData::FieldBase const* destination);
 
     std::vector<DeviceConnection> m_deviceConnections;
-    /// A copy of those that were connected last, with the present control interface and device; null when none were.
+    /// A copy of the lines that were connected last. Null when they have never connected the present device and control
+    /// interface.
     std::unique_ptr<QvData::FieldBase> m_connectedLines;
     bool m_dirty = false;
     bool m_isConnecting = false;

@@ -5,7 +5,7 @@
 
 namespace QvSim {
 
-/// What a device mapping looked like at one moment. It restores the mapping once.
+/// Keeps the lines that a device mapping had at one moment. The mapping can be restored once from it.
 class DeviceMappingRestorePoint
 {
 public:

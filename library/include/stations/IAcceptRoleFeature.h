@@ -2,7 +2,8 @@
 
 namespace QvSim {
 
-/// Marks a module that is offered the features of the roles on the seats.
+/// Marks one of the application's own modules that every seat offers its content: the features of its role, and
+/// devices.
 class IAcceptRoleFeature
 {
 public:

@@ -16,12 +16,12 @@ class QvSmartInterface;
 /// What a plug-in implements, beside IExtension, for a piece of hardware with which an operator works. The inputs and
 /// outputs of its extension are those of the hardware. Belongs to the simulation thread.
 ///
-/// A new device shows the values that the hardware has while nobody touches it, and takes hold of nothing: the library
-/// makes some of its own, to learn these values and to copy devices to other processes.
+/// A new device shows the values that the hardware has while nobody touches it. Its constructor must not open the
+/// hardware: the library also makes devices in other processes, as copies.
 class IDevice
 {
 public:
-    /// Tells devices apart. Two that are equal field by field denote the same device.
+    /// Tells devices apart. Two ids that are equal field by field name the same device.
     class ID : public QvData::Container
     {
     public:
@@ -34,7 +34,7 @@ public:
 
         QvData::Field<std::string> m_type;
         QvData::Field<std::string> m_name;
-        /// Tells apart devices of one type and name.
+        /// Tells apart devices that have the same type and name.
         QvData::Field<std::string> m_identifier;
         /// The name of the seat that lists the device; empty when none does.
         QvData::Field<std::string> m_seatId;

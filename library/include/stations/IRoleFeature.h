@@ -4,8 +4,8 @@
 
 namespace QvSim {
 
-/// Marks the implementations that a role can list. What a role lists is shown to the seats on which it is played, and
-/// to nobody else.
+/// Marks the implementations that a role can list. An extension that a role lists is offered to the modules of the
+/// seats that have the role, and to no other module.
 class IRoleFeature
 {
 public:

@@ -16,8 +16,8 @@
 
 namespace QvSim {
 
-/// What one operator needs to do his work: a list of role features, the control interfaces of a machine for instance,
-/// which go together to the seat on which the role is played. Belongs to the simulation thread.
+/// A list of role features that one operator needs for his work, for instance the control interfaces of a machine. A
+/// seat that gets the role gets all of them. Belongs to the simulation thread.
 class QvRole : public IExtension
 {
 public:
@@ -39,19 +39,19 @@ public:
     void removeAt(unsigned long index);
     void clear();
     unsigned long getExtensionCount() const;
-    /// In the order of the list, null for those that are missing.
+    /// The features in the order of the list, null for features that are missing.
     Qv::QvArray<QvExtension*> getAll() const;
-    /// The same, and keeps them alive.
+    /// The same as getAll(), with handles that keep the features alive.
     Features getAllExtensions() const;
-    /// What seats are given: all that is in the application, but for the objects in which the role itself lies, with
-    /// which it would go.
+    /// The features that seats are given: those in the application. An object in which the role itself lies is left
+    /// out: if the role hid that object, the role would be hidden with it.
     Features _getFeaturesForSeats() const;
 
     /// "owner.role", by which seats prefer a role.
     std::string getPreferredName() const;
-    /// That of the name with the names of its owners: the same in every process.
+    /// Made from the names of the role and of its owners: the same in every process.
     Qv::QvID getID() const;
-    /// Those whose names these are, the outermost first.
+    /// The extensions whose names make up the id, the outermost owner first.
     std::vector<QvExtension const*> _getNamedInID() const;
 
     QvData::Field<std::string> m_preferredName;

@@ -29,10 +29,10 @@ public:
     static QvRole const* getRole(QvSeat const* seat);
     static Qv::QvArray<QvRole const*> getRoles();
     static Qv::QvArray<QvSeat const*> getSeats();
-    /// Those with the role.
+    /// The seats that have the role.
     static Qv::QvArray<QvSeat const*> getSeats(Qv::QvID const& role);
     static Qv::QvArray<QvSeat const*> getSeats(QvRole const* role);
-    /// Those that list the module.
+    /// The seats that list the module.
     static Qv::QvArray<QvSeat const*> getSeats(ISimulatorModule const* module);
 };
 

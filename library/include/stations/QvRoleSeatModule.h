@@ -29,12 +29,12 @@ class EventData;
 class QvContentDispatcher;
 
 /// Knows the roles and the seats of the application and decides which content the modules of each seat are offered. It
-/// keeps the features of all roles from the application's modules, and hands those of a role to the seats on which it
-/// is played; likewise the devices that a seat lists.
+/// hides the features of all roles from the application's modules, and gives the features of a role to the seats that
+/// have the role. It treats the devices that a seat lists in the same way.
 ///
-/// A request goes as an event to all processes, and each carries it out on its own content; CrossedRequests keeps them
-/// together when two ask in one moment. One of the application's own modules. Any thread may call the operations of
-/// RoleSeatManager; all others belong to the simulation thread, which alone changes anything.
+/// A request goes as an event to all processes, and each carries it out on its own content; CrossedRequests makes them
+/// agree again after two requests at the same moment. One of the application's own modules. Any thread may call the
+/// operations of RoleSeatManager; all other operations belong to the simulation thread, which alone changes anything.
 class QvRoleSeatModule : public ISimulatorModule, public IApplicationInternal, public RoleSeatManager
 {
 public:
@@ -46,12 +46,12 @@ public:
     class Mapping
     {
     public:
-        /// A seat that has a role keeps that.
+        /// Does nothing for a seat that has a role.
         void insert(QvRole* role, QvSeat* seat);
         void clear(QvSeat* seat);
         /// Null when the seat has none.
         QvRole* getRole(QvSeat const* seat) const;
-        /// In the order in which they got the role.
+        /// The seats in the order in which they got the role.
         Qv::QvArray<QvSeat*> getSeats(QvRole const* role) const;
 
     private:
@@ -99,7 +99,8 @@ public:
     bool enable(bool enable) override;
     bool isEnabled() const override;
 
-    // Devices and modules that come to the application, and leave it. The other modules hear of a new device later.
+    // Called when devices and modules come to the application or leave it. The other modules hear of a new device after
+    // this one, so that a seat can take it first.
     void onDeviceAdded(Device const& device);
     void onDeviceRemoved(Device const& device);
     void onModuleAdded(QvSmartInterface<ISimulatorModule> const& module);
@@ -118,25 +119,26 @@ private:
     /// What the module keeps for a role that is in the application.
     struct RoleRecord
     {
-        /// Of its features, and of the names that make up its id.
+        /// Observers of the role's list of features, and of the names that make up its id.
         Observers observers;
-        /// What is kept from the application's modules on account of the role, sorted.
+        /// The features that are hidden from the application's modules because of the role, sorted.
         Features hidden;
     };
 
-    /// The same for a seat.
+    /// What the module keeps for a seat that is in the application.
     struct SeatRecord
     {
-        /// Of the devices and the modules that it lists.
+        /// Observers of the lists of devices and of modules.
         Observers observers;
-        /// Somebody asked for the role that is on the seat, or for none. Processes that come later have to be told.
+        /// An operator has asked for the present role of the seat, or has cleared the seat. Processes that join later
+        /// have to be told; a preferred role they apply themselves.
         bool isRequested = false;
-        /// Was on the seat by request when it left the application, and gets back there: content leaves also while it
-        /// is saved.
+        /// A requested role that has left the application while it was on the seat. It gets the seat back when it
+        /// returns: content also leaves for a moment while it is saved.
         Qv::QvWeakPtr<QvExtension> formerRole;
     };
 
-    /// That of a role in the application is known on any thread, others only on the simulation thread.
+    /// The null id for a role that is not in the application, unless the simulation thread asks.
     Qv::QvID getIDOf(Role const& role) const;
     void updateRoleID(QvRole const& role);
     void updateModulesOf(QvSeat const& seat);
@@ -144,10 +146,10 @@ private:
     void removeRole(Role const& role);
     void addSeat(Seat const& seat);
     void removeSeat(Seat const& seat);
-    /// Null for a seat that has left.
+    /// Null for a seat that has left the application.
     SeatRecord* findRecord(Seat const& seat);
-    /// Carries out one change after the other: what a hook asks for waits until the present one is complete. Only in
-    /// here may seats and dispatchers change.
+    /// Carries out one change after the other: a change that a plug-in asks for during another one waits until that is
+    /// complete. Seats and dispatchers may only be changed by steps that run in here.
     void change(std::function<void()> step);
 
     bool _applyRole(Role const& role, Seat const& seat);
@@ -165,7 +167,7 @@ private:
     void takeListedDevices(Seat const& seat);
     void takeBack(Device const& device, Seat const& seat);
     void updateDevices(Seat const& seat);
-    /// Empty when the device is with the application.
+    /// The seat that has taken the device; empty when the application's modules have it.
     Seat findHolder(Device const& device) const;
     void _ignoreDevice(Device const& device, Seat const& seat);
     void _unignoreDevice(Device const& device, Seat const& seat);
@@ -174,17 +176,18 @@ private:
     void forEachRoleModule(Call const& call) const;
     void repeatAllRequests();
     void answerCrossedRequests();
-    /// Somebody asked for the role that is on the seat, or for none.
+    /// See SeatRecord.
     bool isRequested(Seat const& seat);
-    /// The data of an event. A null role stands for nobody.
+    /// The data of the event that applies the role to the seat. A null role clears the seat.
     static EventData describeAssignment(QvRole const* role, QvSeat const& seat);
     bool sendEvent(EventId event, EventData const& data) const;
 
-    /// Held to read from any thread, and to write; never during a call to others.
+    /// Guards the members up to m_enabled: only the simulation thread changes them, under this mutex. No plug-in code
+    /// is called under it.
     mutable QvPlatform::Mutex m_mutex;
     std::vector<Role> m_roles;
     std::vector<Seat> m_seats;
-    // Copies for the other threads, which must not look at content that may be changing.
+    // Copies for other threads, which must not read the roles and seats themselves, as these may be changing.
     std::map<QvRole const*, Qv::QvID> m_roleIDs;
     std::map<QvSeat const*, std::vector<QvExtension const*>> m_modulesOfSeats;
     Mapping m_mapping;
@@ -199,7 +202,8 @@ private:
     std::unique_ptr<CrossedRequests> m_crossedRequests;
     std::deque<std::function<void()>> m_changes;
     bool m_isChanging = false;
-    /// The calls to others that the present changes make. Whoever fails there keeps no change from its end.
+    /// Runs the calls to plug-ins that the present changes make. When a call throws, the changes are completed before
+    /// the exception goes on.
     Qv::AllSteps m_calls;
 };
 

@@ -24,9 +24,9 @@ namespace QvSim {
 class QvContentDispatcher;
 class QvRole;
 
-/// One operator station of a simulator: the modules and the devices with which one operator works. What the role and
-/// seat module hides from the application it gives to a seat, whose modules alone are offered it. Belongs to the
-/// simulation thread.
+/// One operator station of a simulator: the modules and the devices with which one operator works. The role and seat
+/// module hides the features of roles and the listed devices from the application's modules and gives them to a seat:
+/// only the modules of the seat are offered them. Belongs to the simulation thread.
 class QvSeat : public IExtension
 {
 public:
@@ -37,43 +37,43 @@ public:
 
     void onActive() override;
     void onInactive() override;
-    /// Whoever played here when the file was written does not play now.
+    /// Clears the active role of a seat that comes from a file: nobody plays the role of that time.
     void onLoaded(std::istream& stream, int version) override;
 
-    /// That of the seat's name. Any thread may ask for it.
+    /// Made from the seat's name. Any thread may ask for it.
     Qv::QvID getID() const;
     /// Offers this seat's extensions to its modules.
     QvContentDispatcher* getContentDispatcher() const;
-    /// All that the modules of this seat alone are offered.
+    /// All extensions that are offered to the modules of this seat.
     Qv::QvArray<QvExtension*> getExtensions() const;
-    /// The devices that carry the name of this seat.
+    /// The devices whose id names this seat.
     std::vector<QvContentID> getReferencedDevices() const;
     /// Whether the seat lists the device.
     bool isDeviceExclusive(QvSmartInterface<IDevice> const& device) const;
 
-    /// Each module once.
+    /// Does nothing for a module that is listed already.
     void addModule(QvSmartInterface<ISimulatorModule> const& module);
     void removeModule(QvSmartInterface<ISimulatorModule> const& module);
     void clearModules();
 
-    // For the role and seat module. A seat takes an extension once and gives back what it has taken, nothing else.
+    // For the role and seat module. A seat takes an extension once, and gives back only extensions that it has taken.
 
     bool _hasExtension(QvExtension const* extension) const;
-    /// Without those that came with the role.
+    /// The devices that the seat has taken, without those that came with its role.
     std::vector<QvSmartInterface<IDevice>> _getTakenDevices();
     void _addExtension(QvExtension* extension);
     void _removeExtension(QvExtension* extension);
     void _applyRole(QvRole* role);
-    /// Gives back what the role listed when it was applied.
+    /// Gives back the features that the role listed when it was applied.
     void _clearRole();
-    /// Gives back one of these.
+    /// Gives back one of the features.
     void _removeFeature(Qv::QvSmartPtr<QvExtension> const& feature);
-    /// Takes a device that the seat lists.
+    /// Takes the device if the seat lists it.
     void _applyDevice(QvSmartInterface<IDevice> const& device);
     void _clearDevice(QvSmartInterface<IDevice> const& device);
-    /// Registers the listed modules that are in the application, and no others.
+    /// Registers the listed modules that are in the application with the seat's dispatcher, and unregisters all others.
     void _onUpdateModules();
-    /// The module leaves the application.
+    /// The module is leaving the application.
     void _onRemoveModule(QvSmartInterface<ISimulatorModule> const& module);
 
     QvData::Field<QvExtension*> m_activeRole;
@@ -81,7 +81,7 @@ public:
     /// Handled by the modules of this seat and by no others.
     QvData::FieldArray<QvData::Field<IDevice*>> m_devices;
     QvData::Field<bool> m_applyFirstRole;
-    /// As "parent.role", the most wanted first.
+    /// Texts like "parent.role", the most wanted role first.
     QvData::FieldArray<QvData::Field<std::string>> m_preferredRoles;
 
 private:
@@ -95,7 +95,7 @@ private:
     std::vector<QvContentID> m_referencedDevices;
     QvData::DelegateConnection m_modulesObserver;
     QvData::DelegateConnection m_nameObserver;
-    /// What the seat has taken.
+    /// The extensions that the seat has taken.
     ExtensionList<Qv::QvSmartPtr<QvExtension>> m_taken;
     Qv::QvArray<Qv::QvSmartPtr<QvExtension>> m_roleFeatures;
 };

@@ -22,7 +22,7 @@ public:
     virtual bool clearSeat(QvSmartInterface<QvSeat> const& seat) = 0;
     virtual bool clearSeat(Qv::QvID const& seat) = 0;
 
-    /// Empty handles and lists stand for nothing found.
+    // Empty handles and lists mean that nothing was found.
     virtual std::vector<QvSmartInterface<QvRole>> getRoles() const = 0;
     virtual QvSmartInterface<QvRole> getRole(Qv::QvID const& seat) const = 0;
     virtual QvSmartInterface<QvRole> getRole(QvSmartInterface<QvSeat> const& seat) const = 0;

@@ -5,16 +5,16 @@
 
 namespace QvSim {
 
-/// One destination of a device connection. Fields that die leave their place empty.
+/// One destination of a device connection. The reference to a field is empty when the field has died.
 struct SinkInfo
 {
     QvData::Reference<QvData::FieldBase> destination;
-    /// Lets the value pass while it is true; empty when nothing holds it back.
+    /// The value passes only while this field is true. Empty when the value always passes.
     QvData::Reference<QvData::FieldBase> modifier;
-    /// Made by the connection, and feeds the destination.
+    /// A field of the mapping that the connection has made: feeds the destination.
     QvData::Reference<QvData::FieldBase> output;
     QvData::Reference<TransferFunctionData> transferFunctionData;
-    /// The line was not connected like this before.
+    /// See DeviceConnection::addSink().
     bool isNew = true;
 };
 

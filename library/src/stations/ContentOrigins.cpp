@@ -20,18 +20,18 @@ namespace {
 
 /// Seconds.
 constexpr double kCheckPeriod = 1.0;
-/// After so many seconds others bring the content of a silent process to newcomers. When that process was only busy,
-/// both do: a newcomer that has the content already keeps it.
+/// Seconds after which other processes take over the content of a silent one and send it to newcomers. If the silent
+/// process was only busy, a newcomer gets the content twice and keeps what it got first.
 constexpr double kAdoptionDelay = 5.0;
 
-/// What brings an extension.
+/// The events that bring an extension from another process.
 std::array<std::int32_t, 2> pushEvents()
 {
     using Broadcaster = ExtensionBroadcasterImplementation;
     return {Broadcaster::kPushExtensionEvent.getValue(), Broadcaster::kBringExtensionEvent.getValue()};
 }
 
-/// From a text as "host:4711".
+/// The sender of an event is a text like "host:4711".
 Monitoring::QvProcessID processOf(QvSimEvent const& event)
 {
     std::string const& sender = event.sender();
@@ -78,7 +78,7 @@ void ContentOrigins::followLosses(Devices const& devices)
     if (m_senders.empty() || Timer::Time() - m_lastCheck < kCheckPeriod) {
         return;
     }
-    m_lastCheck = {};
+    m_lastCheck = Timer::Time(); // the present moment
     SystemProcessesMonitor const* const monitor = findMonitor();
     if (!monitor || monitor->getProcesses().empty()) {
         return;

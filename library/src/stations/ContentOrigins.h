@@ -16,13 +16,12 @@ namespace QvSim {
 class QvApplication;
 class SystemProcessesMonitor;
 
-/// Looks after what other processes have brought, once these have gone.
+/// Takes care of the content of processes that have ended.
 ///
-/// Devices leave. A process that starts again brings its devices again: the former ones make room for these as soon as
-/// the former process is silent. All others wait for a minute: it may only be busy.
+/// Devices of an ended process are removed: as soon as it is silent if a device with the same id has come since, as the
+/// process was started again then; else after a minute, because a silent process may only be busy.
 ///
-/// All else stays, and whoever has it brings it to processes that come later, as the former process would have done.
-/// The first process that misses the former one tells all others by that.
+/// All other content stays. This process then sends it to processes that join later, as the ended one would have done.
 ///
 /// The control-preset module owns it. Belongs to the simulation thread.
 class ContentOrigins : public QvSimEventListener
@@ -35,14 +34,14 @@ public:
     ContentOrigins& operator=(ContentOrigins const&) = delete;
     ~ContentOrigins() override;
 
-    /// Notes who has sent an extension.
+    /// Notes which process has sent an extension.
     void listenEvent(QvSimEvent const& event) override;
 
     /// The devices in the order of their arrival.
     void followLosses(Devices const& devices);
 
 private:
-    /// By the raw ids of what they have sent.
+    /// Processes, by the raw ids of the extensions that they have sent.
     using Senders = std::map<std::pair<std::uint64_t, std::uint64_t>, Monitoring::QvProcessID>;
 
     void removeLost(Devices const& devices, Senders const& senders, SystemProcessesMonitor const& monitor);

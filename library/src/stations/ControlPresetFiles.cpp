@@ -43,7 +43,7 @@ std::string readText(ByteReader& table)
     return text;
 }
 
-/// The entries that are there whole.
+/// Of a damaged table, the entries before the damage.
 PreferredPresets readTable(std::vector<std::uint8_t> const& bytes)
 {
     PreferredPresets presets;
@@ -76,7 +76,8 @@ QvSmartInterface<ControlPreset> findTwin(QvSmartInterface<ControlPreset> const& 
     return {};
 }
 
-/// The same in every process that loads the file.
+/// Gives a preset from a copied file ids of its own. They follow from the file name, so that they are the same in every
+/// process that loads the file.
 void takeIDsOfFile(QvSmartInterface<ControlPreset> const& preset)
 {
     std::string const file = preset.getObject()->getDefinitionFileName().c_str();
@@ -92,7 +93,8 @@ bool isThisProcess(std::uint32_t process)
     return Monitoring::QvProcessID::currentProcessID().getProcessID() == static_cast<int>(process);
 }
 
-/// The preset keeps the file that it has: any other one gets a copy.
+/// Writes a copy of the preset into any file but the preset's own one: an object that is saved belongs to the new file
+/// from then on.
 bool saveToFile(ControlPreset const& preset, std::string const& fileName)
 {
     QvExtension& extension = *preset.getProxy();
@@ -105,7 +107,7 @@ bool saveToFile(ControlPreset const& preset, std::string const& fileName)
 
 QvPlatform::Directory ControlPresetModuleEventHandler::getPresetsFolder() const
 {
-    // Objects know their files by the full path, without links.
+    // Objects know their files by the full path without links, and are compared with this folder.
     return QvPlatform::Directory(m_presetsFolder.empty() ? "" : relativePathToAbsolute(m_presetsFolder, "."));
 }
 
@@ -154,7 +156,8 @@ ControlPresetModuleEventHandler::Preset ControlPresetModuleEventHandler::_loadPr
     Preset const preset(file.getObject());
     Preset twin = findTwin(preset);
     if (twin && !(twin.getObject()->getDefinitionFileName() == preset.getObject()->getDefinitionFileName())) {
-        // Somebody has copied the file.
+        // The preset of another file has the same ids, so one file is a copy of the other. Each gets a preset of its
+        // own.
         takeIDsOfFile(preset);
         twin = findTwin(preset);
     }
@@ -167,7 +170,7 @@ ControlPresetModuleEventHandler::Preset ControlPresetModuleEventHandler::_loadPr
             preset->setName(QvPlatform::File(fileName).getBaseName());
         }
         m_application->add(preset.getExtension());
-        // The others may know more of it than a file that lay there before.
+        // The other processes may have the preset in a newer state than the file of the data store: they keep theirs.
         if (nameAfterFile) {
             getBroadcaster().adoptExtension(preset.getExtension());
         } else {
@@ -259,7 +262,7 @@ std::string ControlPresetModuleEventHandler::getStoredName(PreferredPreset const
 
 void ControlPresetModuleEventHandler::_updatePreferredPresetFile()
 {
-    // The others may not know the whole table yet.
+    // Only the data-store node writes: other processes may not know the whole table yet.
     if (m_presetsFolder.empty() || !_isHandlingEvent()) {
         return;
     }
@@ -282,7 +285,8 @@ void ControlPresetModuleEventHandler::_readPreferredPresetFile(std::string const
     std::ifstream stream(path, std::ios::binary);
     EventData data(std::vector<std::uint8_t>(std::istreambuf_iterator<char>(stream), {}));
     data << path;
-    // This process takes the table over at once: a preference that is set next would be written without it.
+    // This process takes the table over at once. If a preference were set before that, the file would be written
+    // without the entries of the table.
     EventManagerInternal::sendEventLocallyImmediately(ControlPresetEvents::kPreferredControlPresetLoadedEvent, data);
     EventManagerInternal::sendEventRemotely(ControlPresetEvents::kPreferredControlPresetLoadedEvent, data);
 }
@@ -314,11 +318,12 @@ void ControlPresetModuleEventHandler::_onSetPreferredControlPreset(EventData con
     bool isGiven = false;
     data >> controlInterface.controlID >> controlInterface.parentName >> isGiven;
     Preset const preset(isGiven ? readExtension(data) : nullptr);
-    // One that is not here is no reason to forget another.
+    // A request for a preset that is not here changes nothing: it must not end the present preference.
     if (preset.isValid() == isGiven && setPreferredPreset(controlInterface, preset)) {
         _updatePreferredPresetFile();
         if (!preset) {
-            // The default preset is back at once, and not when a process joins or somebody edits another preset.
+            // Has the module bring the default preset back at once. Otherwise that would happen at some later moment,
+            // when a process joins or a preset is edited.
             m_dirty = true;
         }
     }
@@ -366,7 +371,7 @@ void ControlPresetModuleEventHandler::askForEdits(Preset const& preset, std::uin
     EventManagerInternal::sendEventRemotely(ControlPresetEvents::kPresetReadEvent, data);
 }
 
-/// What nobody has saved yet counts, and not the file.
+/// The newcomer has read the preset from its file. This process sends it what was edited since the file was saved.
 void ControlPresetModuleEventHandler::onPresetRead(EventData const& data)
 {
     Preset const preset(readExtension(data));

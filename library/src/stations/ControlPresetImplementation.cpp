@@ -39,7 +39,7 @@ bool ControlPresetImplementation::isDefault() const
 
 void ControlPresetImplementation::unmap()
 {
-    // Those who hear of it may remove mappings.
+    // Observers that hear of an unmapped mapping may remove mappings from the list.
     Mappings const mappings = m_deviceMappings.get();
     for (auto const& mapping : mappings) {
         mapping->unmap();

@@ -49,7 +49,7 @@ bool hasMappingFor(ControlPreset const& preset, std::string const& controlID)
         [&](auto const& mapping) { return mapping->m_controlID.getValue() == controlID; });
 }
 
-/// Answers whether the list did not have it yet.
+/// Answers whether the item is new in the list.
 template <class List, class Item>
 bool append(List& list, Item const& item)
 {
@@ -58,7 +58,7 @@ bool append(List& list, Item const& item)
     return isNew;
 }
 
-/// Takes it out once, and answers whether that was the last time.
+/// Removes one place of the item, and answers whether that was the last one.
 template <class List, class Item>
 bool removeOnce(List& list, Item const& item)
 {
@@ -70,8 +70,9 @@ bool removeOnce(List& list, Item const& item)
     return std::find(list.begin(), list.end(), item) == list.end();
 }
 
-/// Of two lines that follow one lever, the one that was connected last drives the machine: it has to be the same line
-/// in every process, and after each edit. Default presets come first.
+/// The order in which mappings are connected. Of two lines that follow one lever, the line that was connected last
+/// drives the machine: so the order has to be the same in every process, and after each edit. Default presets come
+/// first.
 auto orderOf(DeviceMapping const& mapping)
 {
     QvExtension const* const extension = mapping.getProxy();
@@ -223,14 +224,15 @@ void ControlPresetModule::removeControlInterface(Interface const& controlInterfa
     _removeManagedExtension(controlInterface.getExtension());
     if (isLast) {
         if (isMapped(controlInterface)) {
-            // Another preference counts when somebody takes it again.
+            // No operator has the control interface any more: the next one gets the preset that is preferred by then.
             m_eventHandler.getFormerPresets().erase(identify(controlInterface));
         }
         disconnectFrom(controlInterface.getExtension());
     }
 }
 
-/// A control interface or a device that has left the application may live on and come back: it is mapped anew then.
+/// Ends the connections with a control interface or a device that has left the application. Clears the references, too:
+/// otherwise the extension would not be mapped again if it came back.
 void ControlPresetModule::disconnectFrom(QvExtension const* partner)
 {
     auto const mappings = m_mappings;
@@ -270,7 +272,7 @@ void ControlPresetModule::removeDevice(Device const& device)
     {
         std::lock_guard const lock(m_mutex);
         m_devices.eraseAll(device);
-        // Another one may be like it.
+        // Another device with the same id may take its place.
         m_isMappingRequested = true;
     }
     disconnectFrom(device.getExtension());
@@ -304,7 +306,7 @@ void ControlPresetModule::onPreUpdate(eApplicationMode)
     }
     bool const isMaster = getApplication()->isMaster();
     if (std::exchange(m_wasMaster, isMaster) != isMaster) {
-        // What drove the machines may not go on with that.
+        // Only the master drives machines: all mappings have to decide again which of their lines do so.
         std::for_each(m_mappings.begin(), m_mappings.end(), [](auto const& mapping) { mapping->setDirty(); });
     }
     bool const isAnyDirty =
@@ -320,7 +322,7 @@ void ControlPresetModule::findPreferredPresets()
     for (auto& [controlInterface, preferred] : m_eventHandler.getPreferredPresets()) {
         auto const preset = std::find_if(m_presets.begin(), m_presets.end(),
             [&](Preset const& candidate) { return candidate->getName() == preferred.name; });
-        // Of several with one name a machine keeps its own.
+        // A preset that was found stays preferred, also when another one has its name by now.
         if (preset != m_presets.end() && !preferred.preset) {
             preferred.preset = *preset;
         }
@@ -329,7 +331,7 @@ void ControlPresetModule::findPreferredPresets()
 
 ControlPresetModule::Device ControlPresetModule::findDevice(IDevice::ID const& id) const
 {
-    // Of devices with one identity the first is taken.
+    // Of several devices with the same id the first one counts.
     auto const found = std::find_if(
         m_devices.begin(), m_devices.end(), [&](Device const& device) { return device->m_deviceID.isEqual(id); });
     return found != m_devices.end() ? *found : Device();
@@ -337,7 +339,8 @@ ControlPresetModule::Device ControlPresetModule::findDevice(IDevice::ID const& i
 
 void ControlPresetModule::_mapPresets()
 {
-    // The calls reach plug-ins, which may add and remove mappings. One that fails keeps no other mapping from its work.
+    // A copy, as the calls reach plug-ins, which may add and remove mappings. When a call throws, the other mappings
+    // are connected all the same.
     auto mappings = m_mappings;
     std::ranges::stable_sort(mappings, {}, [](auto const& mapping) { return orderOf(*mapping); });
     auto const targets = findTargets();
@@ -387,7 +390,7 @@ bool ControlPresetModule::isMapped(Interface const& controlInterface) const
     });
 }
 
-/// Null when the mapping drives none of them.
+/// Null when the mapping is to drive none of the targets.
 ControlPresetModule::Target const* ControlPresetModule::findTarget(
     DeviceMapping const& mapping, std::vector<Target> const& targets)
 {
@@ -407,7 +410,8 @@ void ControlPresetModule::mapToTarget(DeviceMappingImplementation& mapping, std:
     QvExtension const* const present = mapping.m_controlInterfaceExtension.getValue();
     Target const* const target = findTarget(mapping, targets);
     if (!target) {
-        // A control interface that nobody plays is no target, but somebody may have mapped it by hand.
+        // A control interface whose role nobody plays is no target. A mapping that an operator has mapped to it by hand
+        // stays.
         if (std::any_of(targets.begin(), targets.end(),
                 [&](Target const& other) { return other.controlInterface.getExtension() == present; })) {
             mapping.map({}, {});
@@ -435,7 +439,8 @@ void ControlPresetModule::connect(std::vector<MappingImplementation> const& mapp
         }
     }
     changed.erase(nullptr);
-    // All that lead to one control interface are connected together, for the sake of their order.
+    // When one mapping of a control interface has changed, all of them are connected again: otherwise the changed one
+    // would come last, which orderOf() forbids.
     for (MappingImplementation const& mapping : mappings) {
         if (changed.contains(mapping->m_controlInterfaceExtension.getValue())) {
             mapping->setDirty();
@@ -494,7 +499,7 @@ bool ControlPresetModule::canSetControlPresetAsPreferred(Interface const& contro
     if (id.parentName.empty()) {
         return false;
     }
-    // The directory knows no preset that is in no application.
+    // The directory does not know presets outside of the application. Only the simulation thread may look into these.
     return !preset || m_directory->findPresetsFor(id.controlID).contains(preset.getExtension()) ||
            (isOnSimulationThread() && hasMappingFor(*preset, id.controlID));
 }

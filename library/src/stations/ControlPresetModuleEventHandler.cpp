@@ -60,7 +60,7 @@ bool isNullOr(FieldBase const* field, QvData::Types::FieldTypeEnum type)
     return !field || field->getFieldType() == type;
 }
 
-/// A change of a field for the mapping's observers; the same value is none.
+/// Sets the value only if it is another one: the mapping's observers would take the same value for an edit.
 template <class T, class Value>
 void update(QvData::Field<T>& field, Value const& value)
 {
@@ -72,7 +72,7 @@ void update(QvData::Field<T>& field, Value const& value)
 void writeLine(
     DeviceMapping::Data& line, FieldBase const* source, FieldBase const* destination, FieldBase const* modifier)
 {
-    // Values flow from outputs to inputs, whichever way the two were given.
+    // Values flow from outputs to inputs. Callers may name the two fields the other way around.
     if (isNullOr(source, QvData::Types::kInput) && isNullOr(destination, QvData::Types::kOutput)) {
         std::swap(source, destination);
     }
@@ -89,7 +89,7 @@ EventData describeName(QvExtension const& extension)
     return EventData() << extension.getContentID() << extension.getName();
 }
 
-/// Those to which the mapping is applied; either may be empty.
+/// Notes for which control interface and which device the mapping is made. Either may be empty.
 void writeIDs(DeviceMapping& mapping, ControlPresetModuleEventHandler::Interface const& controlInterface,
     ControlPresetModuleEventHandler::Device const& device)
 {
@@ -159,7 +159,7 @@ void ControlPresetModuleEventHandler::answerCrossedRequests()
         request >> controlInterface.controlID >> controlInterface.parentName;
         return Statements{{Events::kSetPreferredControlPresetEvent, describePreference(controlInterface)}};
     });
-    // One process may rename what another one removes.
+    // One process may rename a preset or a mapping while another one removes it.
     for (EventId const event : {Events::kRenamedEvent, Events::kRemovedEvent}) {
         m_crossedRequests->answer(event, [](EventData const& request) {
             QvContentID id;
@@ -233,7 +233,8 @@ void ControlPresetModuleEventHandler::onRename(QvExtension* extension, std::stri
 {
     if (extension && !name.empty()) {
         extension->setName(name.c_str());
-        // Somebody may be removing it in this moment: the others must not get it back.
+        // Another process may be removing the extension at this moment, and a push would bring it back. So only content
+        // that the others lack is pushed.
         if (!m_broadcaster->isShared(extension)) {
             m_broadcaster->pushExtension(extension);
         }
@@ -288,7 +289,7 @@ void ControlPresetModuleEventHandler::duplicatePreset(ControlPreset const& prese
         copy->setName(name);
     }
     if (preset.isDefault()) {
-        // On its own, the copy has to say for which control interface it is.
+        // The copy has no control interface as its owner. Its mappings find the control interface by the id instead.
         std::string const controlID = Interface(preset.getParent())->getControlID();
         for (Mapping const& mapping : copy->getDeviceMappings()) {
             update(mapping->m_controlID, controlID);
@@ -340,7 +341,8 @@ void ControlPresetModuleEventHandler::_onRemoveImplementation(QvExtension* exten
 bool ControlPresetModuleEventHandler::removeEverywhere(QvExtension& extension)
 {
     bool const isFromHere = !getBroadcaster()._isReplicated(&extension);
-    // Only who has pushed or adopted it can take it from the others.
+    // popExtension() works only in the process that has pushed or adopted the extension. The others are asked by an
+    // event.
     if (!m_broadcaster->popExtension(&extension)) {
         EventData data;
         data << extension.getContentID();
@@ -378,7 +380,8 @@ void ControlPresetModuleEventHandler::removePreset(Preset const& preset, bool de
     if (!deleteFile) {
         return;
     }
-    // The file name of a preset from another process says nothing about the files of this one.
+    // A preset that another process has sent names a file of that process. Here a file of that name may be another one,
+    // unless it lies in the presets folder.
     if (isFromHere || QvPlatform::Directory(file) == getPresetsFolder()) {
         QvPlatform::Filesystem::remove(file);
     }
@@ -387,8 +390,8 @@ void ControlPresetModuleEventHandler::removePreset(Preset const& preset, bool de
 
 // Device mappings
 
-/// A push would bring a mapping back that another process removes in this moment. So the others are only told how a
-/// mapping looks that they have already.
+/// Another process may be removing the mapping at this moment, and a push would bring it back. So processes that have
+/// the mapping already are only told of its new form, which they ignore when it is gone.
 void ControlPresetModuleEventHandler::tellEdit(QvExtension& mapping) const
 {
     ExtensionBroadcasterImplementation const& broadcaster = getBroadcaster();

@@ -19,7 +19,7 @@ EventData& writeExtension(EventData& data, QvSmartInterface<T> const& extension)
     return data << extension.getExtension()->getContentID();
 }
 
-/// Behind a flag that tells whether there is one.
+/// Writes a flag first, which tells whether an extension follows.
 template <class T>
 EventData& writeOptionalExtension(EventData& data, QvSmartInterface<T> const& extension)
 {
@@ -27,14 +27,14 @@ EventData& writeOptionalExtension(EventData& data, QvSmartInterface<T> const& ex
     return extension ? writeExtension(data, extension) : data;
 }
 
-/// Null when there is none, or more than one that may be meant.
+/// Null when no extension has the raw id, or several have it: nobody can tell then which one is meant.
 inline QvExtension* findExtension(QvContentID const& id)
 {
     auto const found = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
     return found.size() == 1 ? found.front() : nullptr;
 }
 
-/// Content that was removed may still live.
+/// Asks the application and not only the registry, which also knows removed content that is still held somewhere.
 inline bool isInApplication(QvContentID const& id)
 {
     auto const found = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());

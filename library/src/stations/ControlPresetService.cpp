@@ -21,7 +21,7 @@ namespace {
 
 using QvData::FieldBase;
 
-/// A field of a queued request, which may be gone when its turn comes.
+/// A field that a queued request names. It may have died when the request is carried out.
 class QueuedField
 {
 public:
@@ -40,7 +40,7 @@ private:
     bool m_isGiven;
 };
 
-/// What a mapping's lines were when the restore point was made.
+/// Holds the lines that a mapping had when the restore point was made.
 class DeviceMappingData : public Qv::QvRefCount
 {
 public:
@@ -50,7 +50,7 @@ public:
     {
     }
 
-    /// Once; false for another mapping.
+    /// True for the first call with the mapping of this restore point: it can be restored once.
     bool claimFor(ControlPresetsManager::Mapping const& mapping)
     {
         return m_mapping.valid() && mapping && mapping.get() == m_implementation && !m_isClaimed.exchange(true);
@@ -229,7 +229,7 @@ DeviceMappingRestorePoint ControlPresetModule::getMappingDataRestorePoint(Mappin
     if (mapping && isOnSimulationThread()) {
         data->copyLines();
     } else if (mapping) {
-        // Before all that the caller asks for next.
+        // The queue keeps its order: the lines are copied before later requests of the caller change them.
         queue([mapping, data](Handler&) { data->copyLines(); });
     }
     return DeviceMappingRestorePoint(Qv::QvSmartPtr<Qv::QvRefCount>(data.get()));

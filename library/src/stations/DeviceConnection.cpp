@@ -25,7 +25,7 @@ using QvData::FieldBase;
 
 namespace {
 
-// Before the path of the field with which a field of the mapping is connected.
+// The name of a field that is made in the mapping: one of these, and the path of the field that it is connected with.
 constexpr char kFromDevice[] = "FromDevice.";
 constexpr char kFromControlInterface[] = "FromCI.";
 constexpr char kToDevice[] = "ToDevice.";
@@ -42,7 +42,7 @@ QvData::Types::DataTypeEnum valueTypeOf(FieldBase const& field)
     return isProxy(field) ? static_cast<QvData::Proxy const&>(field).getProxyDataType() : field.getType();
 }
 
-/// Null when no field of the type can be made.
+/// Null when fields of the type cannot be made.
 FieldBase* addTemporaryField(QvData::Container& fields, Qv::QvID const& id, QvData::Types::DataTypeEnum type)
 {
     FieldBase* const field = fields.addField(fields.getUniqueFieldId(id), type);
@@ -52,14 +52,15 @@ FieldBase* addTemporaryField(QvData::Container& fields, Qv::QvID const& id, QvDa
     return field;
 }
 
-/// An axis that is also a modifier has two fields: a number and a boolean. Null when none of the type can be made.
+/// An axis that is also a modifier gets two fields, a number and a boolean. Null when fields of the type cannot be
+/// made.
 FieldBase* getOrCreate(QvData::Container& fields, Qv::QvID const& id, QvData::Types::DataTypeEnum type)
 {
     FieldBase& existing = fields[id];
     return existing.isValid() && existing.getType() == type ? &existing : addTemporaryField(fields, id, type);
 }
 
-/// Those that the proxy links, or else the field itself.
+/// The fields that a proxy links; for any other field the field itself.
 std::vector<FieldBase const*> fieldsBehind(FieldBase const& field)
 {
     if (!isProxy(field)) {
@@ -82,7 +83,7 @@ bool isLocal(FieldBase const& destination)
     });
 }
 
-/// Whether the lever of any line that leads there is held.
+/// Whether an operator holds a lever that leads to the destination, in any mapping.
 bool isHeldByAnyLine(FieldBase const& destination)
 {
     for (FieldBase const* const field : fieldsBehind(destination)) {
@@ -145,7 +146,8 @@ void DeviceConnection::connect(QvExtension* mapping)
     }
     m_transferFunctionsChanged = true;
     _onConnection();
-    // What changes the outputs from here on is the hand of an operator.
+    // The outputs have the present values by now. From here on they change only when an operator moves a lever, and the
+    // line of that lever takes over the destination.
     for (Line const& line : m_lines) {
         m_observers.push_back(line.sink->output->addObserver([this, &line](FieldBase const&) {
             if (mayDrive(line)) {
@@ -168,7 +170,7 @@ bool DeviceConnection::connectSource(QvExtension& mapping)
     if (!m_switchInput) {
         return false;
     }
-    // An enumeration is only connected with one of the same type, which it has from its first value.
+    // An enumeration can only be connected with one of its own type. The new field has no type before its first value.
     m_switchInput->copyValue(*m_source);
     if (!_addConnection(m_source.get(), m_switchInput.get(), &mapping) || !m_switchInput) {
         return false;
@@ -189,7 +191,7 @@ void DeviceConnection::connectSink(SinkInfo& sink, QvExtension& mapping)
     if (!sink.output) {
         return;
     }
-    // A new connection moves its value.
+    // A new connection writes its source into the destination at once: with this value the machine does not move.
     sink.output->copyValue(destination);
     if (!_addConnection(sink.output.get(), &destination, &mapping)) {
         return;
@@ -240,7 +242,7 @@ bool DeviceConnection::_addConnection(FieldBase* source, FieldBase* destination,
             return true;
         }
     }
-    // Whoever heard of the first value may have removed either.
+    // An observer of the first value may have removed the source or the destination: then there is nothing to report.
     if (sourceReference && destinationReference) {
         mapping->addError("Cannot connect source field " + source->getPath() + " to destination field " +
                               destination->getPath() + ", they are not compatible.",
@@ -257,7 +259,7 @@ void DeviceConnection::observe(FieldBase const& field)
 void DeviceConnection::clear()
 {
     endObservers(m_observers);
-    // The end of one may end others.
+    // Observers may end further connections when one ends.
     auto const connections = std::exchange(m_connections, {});
     for (auto const& connection : connections) {
         delete connection.get();
@@ -276,11 +278,13 @@ void DeviceConnection::_onConnection()
     if (std::exchange(m_transferFunctionsChanged, false)) {
         updateTransferFunctions();
     }
-    // Whoever hears of a new value may end this connection or make it anew: the rest value goes then.
+    // An observer of a new value may destroy this object or connect it again. Both destroy the rest value, so the scope
+    // that watches the rest value tells whether the loops may go on.
     FieldBase const& restValue = *m_restValue;
     QvData::NotificationScope const scope(&restValue);
     bool const isShifted = this->isShifted();
-    // Two of the lines may lead to one destination: the one that has become live has the last word.
+    // Two of the lines may lead to one destination. The live ones are written last, as the last one to change drives
+    // it.
     for (bool const isLiveNow : {false, true}) {
         for (std::size_t i = 0; scope.goesOn() && i < m_lines.size(); ++i) {
             if (isLive(m_lines[i], isShifted) == isLiveNow) {
@@ -316,7 +320,7 @@ void DeviceConnection::updateTransferFunctions()
     }
 }
 
-/// Data that contradict themselves make no function, and a function takes numbers only: the value passes as it is then.
+/// The value passes unchanged when it is no number, or when the data make no sense as a transfer function.
 void DeviceConnection::write(FieldBase const& value, Line const& line)
 {
     FieldBase* const output = line.sink->output.get();
@@ -350,12 +354,13 @@ void DeviceConnection::start(Line const& line) const
     if (line.sink->isNew && (isHeld(output) || !isHeldByAnyLine(destination))) {
         drive(line);
     } else if (destination.isEqual(output)) {
-        // It may have driven the destination before it was connected anew.
+        // The line may have driven the destination before it was connected again: its lever goes on driving it.
         line.connection->enable(false);
     }
 }
 
-/// Connections also move their values when an extension becomes active: only the one that drives may do so.
+/// Disables the connections of all other lines to the destination: an enabled connection also writes its value when an
+/// extension becomes active, and would move the machine then.
 void DeviceConnection::drive(Line const& line)
 {
     Qv::QvConnectionBase* const driving = line.connection.get();

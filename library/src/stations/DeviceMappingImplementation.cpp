@@ -38,12 +38,12 @@ void putInOrder(FieldBase*& source, FieldBase*& destination)
 struct Objection
 {
     bool holds;
-    /// With a place for the path.
+    /// The format of the warning, with a place for the path of the field.
     char const* text;
     FieldBase const* field;
 };
 
-/// Logs the first objection that holds; false then.
+/// Logs the first objection that holds, and answers false. True when none holds.
 bool isAccepted(std::initializer_list<Objection> objections)
 {
     for (Objection const& objection : objections) {
@@ -121,7 +121,7 @@ bool checkModifier(FieldBase const& modifier, bool deviceIsSource)
     });
 }
 
-/// The fields that device connections have made.
+/// Erases the fields that device connections have made: all others are not deletable.
 void eraseDeletableFields(QvData::Container& fields)
 {
     for (std::size_t i = fields.size(); i-- > 0;) {
@@ -205,7 +205,8 @@ int DeviceMappingImplementation::add(FieldBase* source, FieldBase* destination, 
     return static_cast<int>(m_data.size()) - 1;
 }
 
-/// The first line says for whom the mapping is.
+/// The first line decides for which control interface and which device the mapping is made. Warns when a later line
+/// belongs to others.
 void DeviceMappingImplementation::expect(QvExtension const& controlInterface, QvExtension const& device)
 {
     std::string const controlID = implementationAs<ControlInterface>(&controlInterface)->getControlID();
@@ -249,7 +250,7 @@ bool DeviceMappingImplementation::remove(FieldBase* source, FieldBase* destinati
     return remove(static_cast<unsigned long>(line - lines.begin()));
 }
 
-// To whom the mapping is applied
+// The control interface and the device
 
 void DeviceMappingImplementation::map(
     QvSmartInterface<ControlInterface> controlInterface, QvSmartInterface<IDevice> device)
@@ -298,16 +299,19 @@ QvSmartInterface<IDevice> const& DeviceMappingImplementation::getMappedDevice() 
 
 // Connections
 
-void DeviceMappingImplementation::rebuild()
+void DeviceMappingImplementation::update()
 {
-    update(m_controlInterfaceExtension.getValue(), m_mappedDeviceExtension.getValue());
+    if (m_dirty) {
+        update(m_controlInterfaceExtension.getValue(), m_mappedDeviceExtension.getValue());
+    }
 }
 
 void DeviceMappingImplementation::update(
     QvSmartInterface<ControlInterface> controlInterface, QvSmartInterface<IDevice> device)
 {
     if (m_isConnecting) {
-        // Somebody who hears of the first values asks for it. That waits for the next frame.
+        // An observer of the first values asks for new connections. The present ones must not end while they are made:
+        // the request waits for the next frame.
         setDirty();
         return;
     }
@@ -332,7 +336,7 @@ void DeviceMappingImplementation::update(
         }
         return;
     }
-    // Whoever hears of the first values may fail: the others are connected all the same.
+    // An observer of the first values may throw: the other lines are connected all the same.
     Qv::AllSteps steps;
     steps.run([this, &steps] { connectLines(steps); });
     steps.run([this] { m_connected = true; });

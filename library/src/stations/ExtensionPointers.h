@@ -12,7 +12,7 @@ namespace QvSim {
 using ExtensionPointer = QvData::Field<QvExtension*>;
 using ExtensionPointers = QvData::FieldArray<ExtensionPointer>;
 
-/// The element of which all others become copies.
+/// A prototype for the array: new elements become copies of it.
 inline std::unique_ptr<ExtensionPointer> makePrototype(ExtensionPointers const& array)
 {
     auto prototype = std::make_unique<ExtensionPointer>("default", nullptr);

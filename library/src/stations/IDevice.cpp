@@ -18,7 +18,7 @@ QvData::Types::RegisterInterfaceFieldType<IDevice> const sDeviceType("QvSim::IDe
 /// Brings devices to the other processes. For the simulation thread only.
 struct DeviceBroadcast
 {
-    /// To which a device was added last.
+    /// The application to which a device was added last.
     Qv::QvWeakPtr<QvApplication> application;
     std::unique_ptr<ExtensionBroadcaster> broadcaster;
 

@@ -21,11 +21,11 @@ namespace QvSim {
 
 class DeviceMapping;
 
-/// Says which presets are made for which control interfaces, on any thread. It keeps copies of what that takes, as the
+/// Answers on any thread which presets are made for which control interfaces. It keeps copies of the ids, because the
 /// content itself may be changing on the simulation thread.
 ///
-/// The control-preset module owns it, and has it listen to the content of the application: that tells also of control
-/// interfaces which are kept from the modules, as nobody plays their role.
+/// The control-preset module owns the directory and registers it as a listener of the application's content. So the
+/// directory also knows control interfaces whose role nobody plays, which are hidden from the modules.
 class MappingDirectory : public QvContentDispatcher::Listener
 {
 public:
@@ -35,12 +35,12 @@ public:
 
     void onExtensionAdded(QvExtension* extension) override;
     void onExtensionRemoved(QvExtension* extension) override;
-    /// What changed while the extension was ignored was not reported.
+    /// Copies the ids again: changes are not reported while an extension is ignored.
     void onExtensionUnignored(QvExtension* extension) override;
 
     // For any thread
 
-    /// Nothing for one that is not in the application.
+    /// Answers nothing for a control interface that is not in the application.
     std::optional<ControlInterfaceID> identify(ControlInterface const* controlInterface) const;
     /// The presets with a mapping for the control interface.
     std::set<QvExtension const*> findPresetsFor(std::string const& controlID) const;
@@ -58,7 +58,7 @@ private:
     mutable QvPlatform::Mutex m_mutex;
     std::map<ControlInterface const*, ControlInterfaceID> m_controlInterfaces;
     std::map<DeviceMapping const*, Target> m_mappings;
-    /// Of the fields that these copies are made of. For the simulation thread only.
+    /// Observers of the fields that are copied, by their extension. For the simulation thread only.
     std::map<QvExtension const*, std::vector<QvData::DelegateConnection>> m_observers;
 };
 

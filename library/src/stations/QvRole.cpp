@@ -18,7 +18,7 @@ namespace {
 QvUuid const kMechanism(TypeUuids::kMechanism);
 QvUuid const kScene(TypeUuids::kScene);
 
-/// Null when there is none of that type.
+/// Null when the owner has another type, or when there is no owner.
 QvObject const* ownerOfType(QvExtension const& extension, QvUuid const& type)
 {
     QvObject const* const owner = extension.getOwner();
@@ -39,7 +39,7 @@ QvRole::QvRole(QvExtension* proxy)
 {
     ExtensionPointers& extensions = m_extensions.getArray();
     extensions.setMetadata(QvData::kMetadataFieldArray, true);
-    // The features are hidden from everybody but the seats of the role, and the role has to find them all the same.
+    // The role hides its features from the application's modules. Only strong references still find hidden extensions.
     auto prototype = makePrototype(extensions);
     prototype->enableStrongReference(true);
     extensions.setPrototype(std::move(prototype));

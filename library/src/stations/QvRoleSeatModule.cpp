@@ -42,7 +42,7 @@ bool contains(std::vector<QvSmartInterface<T>> const& list, QvSmartInterface<T> 
     return std::find(list.begin(), list.end(), entry) != list.end();
 }
 
-/// What the first list has and the second lacks. Both are sorted.
+/// The features of the first list that the second one lacks. Both lists are sorted.
 QvRole::Features difference(QvRole::Features const& features, QvRole::Features const& others)
 {
     QvRole::Features result;
@@ -52,7 +52,7 @@ QvRole::Features difference(QvRole::Features const& features, QvRole::Features c
 
 } // namespace
 
-/// Tells the module of features and devices that come and go, also of those that are kept from all modules.
+/// Tells the module of features and devices that come and go, also of those that are hidden from all modules.
 class QvRoleSeatModule::ContentListener : public QvContentDispatcher::Listener
 {
 public:
@@ -179,7 +179,7 @@ void QvRoleSeatModule::change(std::function<void()> step)
     std::exchange(m_calls, {}).finish();
 }
 
-// Content that comes and goes. The lists follow at once, also while a change is under way.
+// Content that comes and goes. The lists of roles and seats change at once, also while a change of seats is under way.
 
 void QvRoleSeatModule::onExtensionAdded(QvExtension* extension)
 {
@@ -272,7 +272,7 @@ void QvRoleSeatModule::removeRole(Role const& role)
     change([this, role, hidden] {
         auto const seats = getSeats(role);
         for (Seat const& seat : seats) {
-            // What it prefers a seat takes by itself.
+            // Only a requested role is remembered: _applyPreferredRole() finds a preferred one again.
             SeatRecord const* const former = findRecord(seat);
             bool const isRequested = former && former->isRequested;
             _clearSeat(seat);
@@ -387,7 +387,7 @@ void QvRoleSeatModule::onDeviceRemoved(Device const& device)
     });
 }
 
-/// To the first that lists the device, unless one has it already.
+/// Gives the device to the first seat that lists it, unless a seat has it already.
 void QvRoleSeatModule::giveToSeat(Device const& device)
 {
     auto const lists = [&](Seat const& seat) { return seat->isDeviceExclusive(device); };
@@ -407,14 +407,14 @@ void QvRoleSeatModule::takeListedDevices(Seat const& seat)
     }
 }
 
-/// Another seat may have waited for the device.
+/// Takes the device from the seat and gives it to the next one that lists it.
 void QvRoleSeatModule::takeBack(Device const& device, Seat const& seat)
 {
     _unignoreDevice(device, seat);
     giveToSeat(device);
 }
 
-/// The seat lists other devices than before.
+/// Follows a change of the list of devices.
 void QvRoleSeatModule::updateDevices(Seat const& seat)
 {
     if (!contains(m_seats, seat)) {
@@ -484,7 +484,7 @@ void QvRoleSeatModule::showFeatures(Features const& features)
     }
 }
 
-/// One that was away: it was hidden no longer.
+/// A listed feature that comes back to the application has to be hidden again.
 void QvRoleSeatModule::onFeatureAdded(QvExtension* feature)
 {
     for (Role const& role : getRoles()) {
@@ -495,8 +495,8 @@ void QvRoleSeatModule::onFeatureAdded(QvExtension* feature)
     }
 }
 
-/// The role goes on listing a feature that leaves with its machine. Nobody may keep that alive, or the machine could
-/// not be loaded again.
+/// The role goes on listing a feature that leaves with its machine. But the record and the seats must not keep the
+/// feature alive: the machine could not be loaded again while a former part of it lives.
 void QvRoleSeatModule::onFeatureRemoved(QvExtension* feature)
 {
     change([this, feature = Qv::QvSmartPtr<QvExtension>(feature)] {
@@ -505,7 +505,7 @@ void QvRoleSeatModule::onFeatureRemoved(QvExtension* feature)
             if (record == m_records.end()) {
                 continue;
             }
-            // The seats' modules may take the role out, and its record with it.
+            // Before the calls to the seats' modules, which may remove the role, and its record with it.
             bool const wasHidden = record->second.hidden.eraseAll(feature) > 0;
             for (Seat const& seat : getSeats(role)) {
                 m_calls.run([&] { seat->_removeFeature(feature); });

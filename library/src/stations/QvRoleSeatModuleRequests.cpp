@@ -14,7 +14,7 @@ namespace QvSim {
 
 namespace {
 
-/// The null id stands for nobody.
+/// The null id means that the seat is cleared.
 QvContentID readRoleID(EventData const& data)
 {
     std::uint64_t first = 0;
@@ -92,7 +92,7 @@ bool QvRoleSeatModule::sendEvent(EventId event, EventData const& data) const
 void QvRoleSeatModule::_onApplyRole(EventData const& data)
 {
     QvContentID const roleID = readRoleID(data);
-    // The registry may know one that has left and is ending on another thread.
+    // Looks only at the roles in the application: the registry may also know a role that another thread is destroying.
     auto const isMeant = [&](Role const& listed) { return listed.getExtension()->getContentID() == roleID; };
     auto const place = std::find_if(m_roles.begin(), m_roles.end(), isMeant);
     Role const role = place != m_roles.end() ? *place : Role();
@@ -139,11 +139,11 @@ void QvRoleSeatModule::_onEnable(EventData const& data)
     });
 }
 
-/// The newcomer is one of those who hear of this. It only knows what its seats prefer, and must not bring that to the
-/// others: only what was asked for is told again.
+/// Sends the requested roles again for a process that has joined. That process runs this, too, but knows only the roles
+/// that its seats prefer. These must not replace the requested roles in the other processes, so they are not sent.
 void QvRoleSeatModule::_onNewNetworkApplicationAdded(EventData const&)
 {
-    // It finds no role before the machines have been sent to it, which is being done just now.
+    // Later, as the machines with their roles are only now being sent to the process: it would know none of the roles.
     getApplicationContext().executeLater([weakSelf = QvWeakInterface<QvRoleSeatModule>(getProxy())] {
         if (weakSelf) {
             weakSelf->repeatAllRequests();
@@ -180,7 +180,8 @@ void QvRoleSeatModule::answerCrossedRequests()
         kClearSeatEvent, [this, describe](EventData const& data) { return describe(getSeatById(readSeatID(data))); });
     m_crossedRequests->answer(kEnableEvent, [this, describe](EventData const&) {
         Statements statements{{kEnableEvent, EventData() << m_enabled}};
-        // A role that somebody asked for may have come before this or after it.
+        // A role may have been requested at the same moment: some processes have applied it before they were disabled,
+        // and others have refused it.
         for (Seat const& seat : getSeats()) {
             auto const assignment = describe(seat);
             statements.insert(statements.end(), assignment.begin(), assignment.end());
@@ -199,7 +200,7 @@ bool QvRoleSeatModule::isRequested(Seat const& seat)
 
 bool QvRoleSeatModule::_applyRole(Role const& role, Seat const& seat)
 {
-    // Either may have left the application since somebody asked.
+    // The role or the seat may have left the application since the request was sent.
     bool const areHere = std::find(m_roles.begin(), m_roles.end(), role) != m_roles.end() &&
                          std::find(m_seats.begin(), m_seats.end(), seat) != m_seats.end();
     if (!m_enabled || !areHere || m_mapping.getRole(seat.get()) == role.get()) {

@@ -130,7 +130,8 @@ void QvSeat::_onUpdateModules()
             listed.push_back(module);
         }
     }
-    // Modules that hear of content may change the list: only what it says by then counts.
+    // The calls below reach modules, which may change the list of modules. So each call asks what the list says by
+    // then.
     Modules const former = std::exchange(m_registeredModules, listed);
     for (auto const& module : former) {
         if (!contains(m_registeredModules, module)) {
@@ -169,7 +170,7 @@ void QvSeat::_onUpdateDevices()
             listed.push_back(item->getContentId());
         }
     }
-    // The devices have observers, which may change the list: only what it says by then counts.
+    // The devices have observers, which may change the list of devices. So each device gets what the list says by then.
     auto changed = std::exchange(m_referencedDevices, listed);
     changed.insert(changed.end(), listed.begin(), listed.end());
     for (QvContentID const& id : changed) {
@@ -231,11 +232,11 @@ void QvSeat::_addExtension(QvExtension* extension)
         return;
     }
     m_taken.add(extension);
-    // First, so that whoever is offered the extension resolves references to it. The application's dispatcher ignores
-    // it only later, when it comes or goes: the registry counts below zero for that time.
+    // The registry first: modules that are offered the extension look up references to it. Its count of ignores may be
+    // below zero until the application's dispatcher ignores the extension, too.
     Qv::AllSteps steps;
     steps.run([&] { QvContentRegistry::unignoreExtension(extension); });
-    // One that came with its object is there already.
+    // An extension whose owner was added before is in the dispatcher already.
     if (!m_contentDispatcher->_contains(extension)) {
         steps.run([&] { m_contentDispatcher->addExtension(extension); });
     }

@@ -1,4 +1,4 @@
-// Operators at two seats, in a simulation of two processes.
+// Operators at two seats, in a simulation of several processes.
 
 #include "../objects/TestContent.h"
 #include "../stations/TestStations.h"
@@ -33,7 +33,7 @@ using QvContent::ControlInterface;
 
 namespace {
 
-/// A crane that is driven from the left seat or the right one. Both processes have the same.
+/// A crane that is driven from the left seat or the right one. All processes have the same crane and seats.
 class JoinedStationsTest : public testing::Test
 {
 protected:
@@ -276,7 +276,7 @@ TEST_F(JoinedStationsTest, OnlyAHandMovesAMachine)
     munmap(speed, sizeof(double));
 }
 
-/// Its own seats have taken the roles that they prefer by then.
+/// The seats of the new process have taken the roles that they prefer before it hears the others.
 TEST_F(JoinedStationsTest, WhoComesLaterTakesOverWhatTheOperatorsHaveAskedFor)
 {
     auto const guest = make<QvRole>("Guest");
@@ -416,7 +416,7 @@ TEST_F(JoinedStationsTest, AllAgreeAfterTwoOperatorsHaveAskedInOneMoment)
     munmap(held, sizeof(Held));
 }
 
-/// In the same orders.
+/// In all orders in which two requests and a frame of each process can follow each other.
 TEST_F(JoinedStationsTest, AllAgreeWhateverRequestsCross)
 {
     TemporaryFolder const dataStore;
@@ -502,7 +502,7 @@ TEST_F(JoinedStationsTest, AllAgreeWhateverRequestsCross)
     munmap(held, sizeof(std::size_t));
 }
 
-/// There may be a second one for a while.
+/// A second master may exist for a while, after the first one was only busy and another was started.
 TEST_F(JoinedStationsTest, MastersDoNotAnswerEachOtherWithoutEnd)
 {
     auto const guest = make<QvRole>("Guest");
@@ -658,7 +658,7 @@ TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
         processes.everywhere([&] { EXPECT_FALSE(find("Ours")); });
         EXPECT_FALSE(dataStore.directory().file("ControlPresets/Mine.qvpreset").exists());
 
-        // One that a process has loaded for all is removed from all, too.
+        // A preset that one process has loaded for all is removed from all by any process.
         for (int const process : {1, 0, 1}) {
             processes.in(process, [&] { service.loadControlPreset(guestFile); });
             runFrames();
@@ -708,7 +708,7 @@ TEST_F(JoinedStationsTest, WhoComesLaterHearsWhatIsPreferredAndWhatIsInUse)
                 EXPECT_TRUE(find("First")->getDeviceMappings()[0]->m_connected.getValue()) << newcomer;
                 EXPECT_FALSE(find("Second")->getDeviceMappings()[0]->m_connected.getValue()) << newcomer;
             });
-            processes.crash(1); // The one with the data store.
+            processes.crash(1); // the process with the data store
             runFrames(20);
         }
     });

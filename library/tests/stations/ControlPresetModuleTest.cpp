@@ -35,7 +35,7 @@ namespace {
 using Preset = ControlPresetsManager::Preset;
 using Mapping = ControlPresetsManager::Mapping;
 
-/// Keeps the content at work.
+/// Manages all content: connections carry values only to managed extensions.
 class Engine : public ISimulatorModule
 {
 public:
@@ -117,7 +117,7 @@ protected:
         return {};
     }
 
-    /// With one line from the stick to the pump.
+    /// Makes a preset with one line, from the stick to the pump.
     Preset create(char const* name)
     {
         service().createControlPreset(name);
@@ -447,7 +447,7 @@ TEST_F(ControlPresetModuleTest, exportsCopies)
     ASSERT_TRUE(find("Mine"));
     EXPECT_EQ(find("Mine")->getDeviceMappings().size(), 1u);
 
-    // The machine goes on holding its own preset, also without the copies.
+    // The default preset stays in the machine: only copies of it are written to files.
     Preset const own = levers->getDefaultControlPreset();
     for (int i = 0; i < 2; ++i) {
         own->setName(i == 0 ? "Own" : "Still own");

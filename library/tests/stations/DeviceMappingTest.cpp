@@ -261,7 +261,7 @@ TEST_F(DeviceMappingTest, FollowsWhatItIsMappedTo)
     axis()->setValue(1.0);
     EXPECT_EQ(m_main.speed.getValue(), 1.0);
 
-    // Nobody else owns the interface.
+    // The mapping lets go of the control interface and the device.
     m_mapping->map({}, {});
     m_mapping->unmap();
     EXPECT_FALSE(m_mapping->m_enabled.getValue());
@@ -273,7 +273,7 @@ TEST_F(DeviceMappingTest, FollowsWhatItIsMappedTo)
     m_mapping->onInactive();
 }
 
-/// The machine has the inputs of then, and keeps them until a lever moves.
+/// The machine gets the inputs that it had when the state was kept, and has them until a lever moves.
 TEST_F(DeviceMappingTest, ARestoredStateIsThatOfTheMachineAndNotOfTheLevers)
 {
     m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);
@@ -298,7 +298,7 @@ TEST_F(DeviceMappingTest, ARestoredStateIsThatOfTheMachineAndNotOfTheLevers)
     }
 }
 
-/// A device may be taken out by somebody who hears of the value that it has just sent.
+/// An observer of a value may remove the device that has just sent the value.
 TEST_F(DeviceMappingTest, MayEndWhileItPassesAValue)
 {
     m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);

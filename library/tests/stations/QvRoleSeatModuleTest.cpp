@@ -50,7 +50,7 @@ protected:
                            [this](EventData const&) { m_announced += "cleared "; });
     }
 
-    /// Events take effect in the next frame, and what they announce arrives one frame later.
+    /// A request takes effect in the next frame, and the event that announces the effect arrives one frame later.
     std::string runFrames()
     {
         m_announced.clear();
@@ -81,7 +81,7 @@ protected:
 
     Names wall() const { return shownOn(m_wall); }
 
-    /// What the seat's screen shows and the wall does not.
+    /// The names that the seat's screen shows and the wall does not.
     Names seat(QvSmartInterface<Screen> const& screen) const
     {
         Names const names = shownOn(screen);
@@ -129,7 +129,7 @@ TEST_F(QvRoleSeatModuleTest, TheFeaturesOfARoleAreForItsSeats)
     EXPECT_EQ(right(), Names{"Lever"});
     EXPECT_FALSE(QvContentRegistry::isIgnored(m_lever.getExtension()));
 
-    // The same once more, another role, and what a role lists.
+    // The same role once more, another role, and changes of the list of a role.
     manager().applyRole(m_driver, m_left);
     EXPECT_EQ(runFrames(), "");
     manager().applyRole(m_helper, m_left);
@@ -161,7 +161,7 @@ TEST_F(QvRoleSeatModuleTest, AFeatureMayLeaveWithItsMachineAndComeBack)
     Qv::QvWeakPtr<QvExtension> const lever(m_lever.getExtension());
     m_application->remove(m_lever);
     EXPECT_EQ(left(), Names());
-    // Somebody still has it when the role is played anew.
+    // The lever still lives, held by this test, when the role is applied again.
     for (auto const& role : {m_helper, m_driver}) {
         manager().applyRole(role, m_left);
         runFrames();
@@ -225,7 +225,7 @@ TEST_F(QvRoleSeatModuleTest, SeatsTakeTheRoleThatTheyPrefer)
     EXPECT_FALSE(manager().getRole(m_left));
 }
 
-/// As when its machine is saved meanwhile.
+/// A machine leaves the application for a moment, for instance while it is saved.
 TEST_F(QvRoleSeatModuleTest, ARoleThatLeavesAndComesBackIsOnItsSeatsAgain)
 {
     m_left->m_applyFirstRole = true;
@@ -429,7 +429,8 @@ TEST_F(QvRoleSeatModuleTest, AnObjectAndItsChildAreTwoFeatures)
     EXPECT_FALSE(QvContentRegistry::isIgnored(m_lever.getExtension()));
 }
 
-/// As a file may say it. If the role hid the cabin, it would go with it, and both would come back without end.
+/// A file may list the cabin in a role that lies in the cabin. If the role hid the cabin, it would be hidden with it,
+/// then both would be shown again, and so on without end.
 TEST_F(QvRoleSeatModuleTest, ARoleDoesNotHideItself)
 {
     auto const cabin = TestContent::makeBox("Cabin");
@@ -468,7 +469,7 @@ TEST_F(QvRoleSeatModuleTest, AnObserverThatFailsKeepsNothingFromItsPlace)
     EXPECT_EQ(wall(), (Names{"Hook", "Lever"}));
 }
 
-/// Whoever hears of a feature may change everything that led to it.
+/// A module that is offered a feature may remove the role, the seat or other features in that call.
 TEST_F(QvRoleSeatModuleTest, ChangesFromInsideHooksWaitForTheirTurn)
 {
     std::function<void()> const changes[] = {

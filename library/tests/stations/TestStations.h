@@ -11,10 +11,10 @@
 #include <set>
 #include <string>
 
-/// What operator stations are made of.
+/// Devices and modules for tests of operator stations.
 namespace TestStations {
 
-/// From the plug-in of the type.
+/// Makes an extension of the type by the plug-in that provides it.
 template <class T>
 QvSim::QvSmartInterface<T> make(char const* name, QvSim::QvFactoryKey const& key)
 {
@@ -36,7 +36,7 @@ inline QvSim::QvSmartInterface<QvSim::IDevice> makeJoystick(char const* name)
     return joystick;
 }
 
-/// Takes charge of everything that it is offered, and knows it by name.
+/// A module that manages all extensions that it is offered, and keeps their names.
 class Screen : public QvSim::ISimulatorModule
 {
 public:
