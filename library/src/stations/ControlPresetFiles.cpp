@@ -403,7 +403,7 @@ void ControlPresetModuleEventHandler::tellPreferences(std::uint32_t newcomer) co
              << (preferred.preset ? preferred.preset->getName() : preferred.name);
         writeOptionalExtension(data, preferred.preset) << (former != m_formerPresets.end());
         if (former != m_formerPresets.end()) {
-            data << former->second;
+            data << former->second.getContentID();
         }
         EventManagerInternal::sendEventRemotely(ControlPresetEvents::kPreferenceEvent, data);
     }
@@ -424,7 +424,7 @@ void ControlPresetModuleEventHandler::onPreference(EventData const& data)
     bool isOtherInUse = false;
     data >> isOtherInUse;
     if (isOtherInUse) {
-        data >> m_formerPresets[controlInterface];
+        m_formerPresets[controlInterface] = readReference(data);
     } else {
         m_formerPresets.erase(controlInterface);
     }

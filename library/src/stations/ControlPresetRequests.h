@@ -5,6 +5,7 @@
 #include "extensions/QvExtension.h"
 #include "extensions/QvSmartInterface.h"
 #include "objects/QvContentID.h"
+#include "objects/QvContentReference.h"
 #include "objects/QvContentRegistry.h"
 
 #include <algorithm>
@@ -64,6 +65,18 @@ bool readOptionalExtension(EventData const& data, QvSmartInterface<T>& extension
     data >> isGiven;
     extension = isGiven ? readExtension(data) : nullptr;
     return extension.isValid() == isGiven;
+}
+
+/// Also finds an extension that comes later: another process sends it under its raw id.
+inline QvContentReference readReference(EventData const& data)
+{
+    QvContentID id;
+    data >> id;
+    if (QvExtension* const extension = findExtension(id)) {
+        return extension;
+    }
+    auto const [first, second] = id.getRawIDAsWords();
+    return QvContentReference(QvContentID::createFromWords(first, second));
 }
 
 /// The extension that the payload of a push describes.

@@ -695,6 +695,7 @@ TEST_F(JoinedStationsTest, WhoComesLaterHearsWhatIsPreferredAndWhatIsInUse)
             processes.in(0, [&] { service.addDeviceMapping(find(name), "", levers, m_stick, true); });
             runFrames(1);
             processes.in(0, [&] {
+                EXPECT_TRUE(service.saveControlPresetToDataStore(find(name)));
                 EXPECT_TRUE(service.setPreferredControlPreset(levers, find(name)));
                 EXPECT_TRUE(QvRoleSeat::applyRole(m_driver.get(), m_left.get()));
             });
