@@ -53,11 +53,21 @@ public:
     LentIDs& operator=(LentIDs const&) = delete;
     ~LentIDs();
 
-    /// A number for each such time. 0 when the ids of this thread's content stay.
-    static std::uint32_t getCurrent();
+    /// Null when the ids of this thread's content stay.
+    static LentIDs* getCurrent();
+
+    /// Another one each time.
+    std::uint32_t getNumber() const { return m_number; }
+
+    /// To be called for a reference that waits for one of the ids.
+    void noteWaiting() { m_areAwaited = true; }
+
+    bool areAwaited() const { return m_areAwaited; }
 
 private:
-    std::uint32_t m_outer;
+    LentIDs* m_outer;
+    std::uint32_t m_number;
+    bool m_areAwaited = false;
 };
 
 /// True for a part that has left its instance, or whose instance has ended, and that only a pointer somewhere keeps

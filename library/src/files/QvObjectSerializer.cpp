@@ -287,7 +287,8 @@ bool QvObjectSerializer::save(std::string const& fileName, int flags)
     return isSaved;
 }
 
-/// The object has the ids of the file only while it is written. Private data of plug-ins may hold them.
+/// The object has the ids of the file while it is written: private data of plug-ins may hold them. Then it gets its own
+/// ids back, unless it belongs to the file from now on and nobody has been waiting for that.
 bool QvObjectSerializer::saveWithIDsOfFile(std::string const& path, int flags, QvContentID& storedID)
 {
     LentIDs const lentIDs;
@@ -295,7 +296,9 @@ bool QvObjectSerializer::saveWithIDsOfFile(std::string const& path, int flags, Q
     bool const isSaved = m_file->save(path, flags, "");
     storedID = m_object->getContentID();
     storedID.setFile(path);
-    setFreeID(*m_object, formerID);
+    if (!isSaved || lentIDs.areAwaited() || getFileOwner(*m_object)) {
+        setFreeID(*m_object, formerID);
+    }
     return isSaved;
 }
 

@@ -217,15 +217,21 @@ void QvContentReference::onExtensionIDChanged(QvExtension* extension, QvContentI
 /// content gets the ids: when it gets back its own, these references look like those that lead to it.
 bool QvContentReference::isKeptWaiting(QvContentID const& presentID)
 {
-    std::uint32_t const lentIDs = LentIDs::getCurrent();
-    if (lentIDs != 0 && lentIDs != m_lentIDs) {
+    LentIDs* const lentIDs = LentIDs::getCurrent();
+    if (!lentIDs) {
+        return false;
+    }
+    if (m_lentIDs != lentIDs->getNumber()) {
         auto const& ancestors = m_id.getAncestors();
         bool const isAwaited =
             m_id == presentID || std::find(ancestors.begin(), ancestors.end(), presentID) != ancestors.end();
-        m_lentIDs = lentIDs;
-        m_isKeptWaiting = !m_target.getAddress() && isAwaited;
+        m_lentIDs = lentIDs->getNumber();
+        m_isKeptWaiting = isAwaited && !m_target.getAddress();
     }
-    return lentIDs != 0 && m_isKeptWaiting;
+    if (m_isKeptWaiting) {
+        lentIDs->noteWaiting();
+    }
+    return m_isKeptWaiting;
 }
 
 /// An extension has got the id `presentID`. It may be the awaited one, or an instance with the awaited one inside.

@@ -29,7 +29,7 @@ namespace {
 
 using Identifier = QvContentID::Identifier;
 
-thread_local std::uint32_t sLentIDs = 0;
+thread_local LentIDs* sLentIDs = nullptr;
 
 /// Another id that follows from the given one: the same in all processes.
 QvContentID deriveID(QvContentID const& id)
@@ -197,10 +197,11 @@ void followFileOfOwner(QvExtension& extension)
 }
 
 LentIDs::LentIDs()
-    : m_outer(getCurrent())
+    : m_outer(sLentIDs)
 {
     static std::atomic<std::uint32_t> last{0};
-    sLentIDs = ++last;
+    m_number = ++last;
+    sLentIDs = this;
 }
 
 LentIDs::~LentIDs()
@@ -208,7 +209,7 @@ LentIDs::~LentIDs()
     sLentIDs = m_outer;
 }
 
-std::uint32_t LentIDs::getCurrent()
+LentIDs* LentIDs::getCurrent()
 {
     return sLentIDs;
 }
