@@ -93,14 +93,19 @@ bool isThisProcess(std::uint32_t process)
     return Monitoring::QvProcessID::currentProcessID().getProcessID() == static_cast<int>(process);
 }
 
-/// Writes a copy of the preset into any file but the preset's own one: an object that is saved belongs to the new file
-/// from then on.
+/// A copy has ids of its own: other processes could not tell the preset from one that is loaded from the file.
+bool save(QvExtension& preset, bool isCopy, std::string const& fileName)
+{
+    Qv::QvSmartPtr<QvExtension> const written = isCopy ? preset.clone() : Qv::QvSmartPtr<QvExtension>(&preset);
+    return written && QvObjectSerializer(written->toObject()).save(fileName, 0);
+}
+
+/// Any file but the own one of the preset gets a copy: an object that is saved belongs to the new file from then on.
 bool saveToFile(ControlPreset const& preset, std::string const& fileName)
 {
     QvExtension& extension = *preset.getProxy();
     bool const isOwnFile = extension.toObject()->getDefinitionFileName() == Qv::QvString<512>(makeFullPath(fileName));
-    Qv::QvSmartPtr<QvExtension> const written = isOwnFile ? Qv::QvSmartPtr<QvExtension>(&extension) : extension.clone();
-    return written && QvObjectSerializer(written->toObject()).save(fileName, 0);
+    return save(extension, !isOwnFile, fileName);
 }
 
 } // namespace
@@ -226,7 +231,7 @@ bool ControlPresetModuleEventHandler::saveToDataStore(Preset const& preset, QvPl
 {
     QvPlatform::File const previous = findFile(preset);
     bool const isSameFile = target == previous;
-    if ((!isSameFile && target.exists()) || !QvObjectSerializer(preset.getObject()).save(target.toNativePath(), 0)) {
+    if ((!isSameFile && target.exists()) || !save(*preset.getExtension(), preset->isDefault(), target.toNativePath())) {
         return false;
     }
     if (!isSameFile && QvPlatform::Directory(previous) == getPresetsFolder()) {

@@ -460,6 +460,23 @@ TEST_F(ControlPresetModuleTest, exportsCopies)
     EXPECT_FALSE(fileOf("Own").exists());
 }
 
+TEST_F(ControlPresetModuleTest, tellsADefaultPresetFromItsCopyInTheDataStore)
+{
+    auto const controls = make<ControlInterface>("Controls");
+    controls->createDefaultControlPreset();
+    Preset const own = controls->getDefaultControlPreset();
+    own->setName("Own");
+    (*application)->add(controls.getExtension());
+    service().saveControlPresetToDataStore(own);
+    runFrames();
+    (*application)->remove(controls.getExtension());
+    start();
+    EXPECT_TRUE(find("Own"));
+    // Other processes know content by its raw id.
+    auto const id = own.getExtension()->getContentID().getRawIDAsWords();
+    EXPECT_EQ(QvContentRegistry::getExtensionsFromRawID(id).size(), 1u);
+}
+
 TEST_F(ControlPresetModuleTest, goesOnAsIfNothingWasSaved)
 {
     struct Listener : QvContentDispatcher::Listener
