@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <utility>
@@ -109,12 +110,16 @@ public:
         });
     }
 
+    /// Returns when no other thread is in a callback of the observer.
     void removeQvRefCountSubscriber(Subscriber* subscriber)
     {
-        std::lock_guard const lock(m_mutex);
+        std::unique_lock lock(m_mutex);
         Subscriber** const entry = findFromEnds(m_subscribers.begin(), m_subscribers.end(), subscriber);
         if (entry != m_subscribers.end()) {
             m_subscribers.erase(entry);
+        } else if (isDeleted()) {
+            lock.unlock();
+            waitForCallback(subscriber);
         }
     }
 
@@ -145,10 +150,22 @@ private:
     template <class TakeOver>
     void replaceSubscriber(Subscriber* from, Subscriber* to, TakeOver takeOver)
     {
-        std::lock_guard const lock(m_mutex);
-        std::replace(m_subscribers.begin(), m_subscribers.end(), from, to);
+        std::unique_lock lock(m_mutex);
+        Subscriber** const entry = std::find(m_subscribers.begin(), m_subscribers.end(), from);
+        if (entry != m_subscribers.end()) {
+            *entry = to;
+        } else if (isDeleted()) {
+            lock.unlock();
+            waitForCallback(from);
+            lock.lock();
+        }
         takeOver();
     }
+
+    /// To be called by an observer that is being notified. The lock is open during the callback, which may need what
+    /// another thread holds while that ends an observer of this object.
+    void runCallback(Subscriber const* subscriber, std::function<void()> const& callback);
+    static void waitForCallback(Subscriber const* subscriber);
 
     void deleteOwner() noexcept
     {

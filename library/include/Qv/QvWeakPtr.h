@@ -95,7 +95,7 @@ public:
         T* const object = std::exchange(m_ptr, nullptr);
         if (m_onDeleted) {
             auto const onDeleted = m_onDeleted;
-            onDeleted(object);
+            m_refCountData->runCallback(this, [&] { onDeleted(object); });
         }
     }
 
@@ -148,7 +148,8 @@ private:
     T* m_ptr = nullptr;
 
 public:
-    /// Called with the dying object, which is still whole, on the thread that releases it last. Must not throw.
+    /// Called with the dying object, which is still whole, on the thread that releases it last and under no lock. Must
+    /// not throw. The end of this pointer waits for a call on another thread.
     std::function<void(T*)> m_onDeleted;
 
 private:

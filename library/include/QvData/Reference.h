@@ -41,7 +41,11 @@ public:
         setInvalidNotifier(std::exchange(other.m_invalidNotifier, nullptr));
     }
 
-    ~Reference() = default;
+    ~Reference()
+    {
+        // Waits while the thread that destroys the field is calling the notifier.
+        m_sentinel = nullptr;
+    }
 
     /// Keeps its own invalid notifier.
     Reference& operator=(Reference const& other)

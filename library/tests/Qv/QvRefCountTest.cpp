@@ -1,5 +1,6 @@
 #include "Qv/QvRefCount.h"
 
+#include "EndDuringCall.h"
 #include "Qv/QvSmartPtr.h"
 #include "Qv/QvWeakPtr.h"
 #include "RecordedLog.h"
@@ -8,6 +9,7 @@
 #include <barrier>
 #include <functional>
 #include <gtest/gtest.h>
+#include <latch>
 #include <memory>
 #include <optional>
 #include <string>
@@ -225,6 +227,41 @@ TEST(QvWeakPtr, LetsACallbackChangeTheObservers)
     EXPECT_EQ(events, "self repointed relocated destroyed ");
     EXPECT_EQ(repointed.lock(), other) << "the new target survives the report of the old one's death";
     EXPECT_TRUE(repointed.m_onDeleted);
+}
+
+/// While both run, each callback ends an observer of the object that the other thread releases.
+TEST(QvWeakPtr, CallbacksOnTwoThreadsMayEndObserversOfEachOthersObject)
+{
+    QvSmartPtr<Object> owners[] = {new Object, new Object};
+    QvWeakPtr<Object> observers[][2] = {{owners[0], owners[1]}, {owners[0], owners[1]}};
+    std::latch bothInside(2);
+    for (int const number : {0, 1}) {
+        observers[number][number].m_onDeleted = [&, number](Object*) {
+            bothInside.arrive_and_wait();
+            observers[number][1 - number] = nullptr;
+        };
+    }
+    std::thread thread([&] { owners[1] = nullptr; });
+    owners[0] = nullptr;
+    thread.join();
+}
+
+TEST(QvWeakPtr, NoOtherThreadIsInTheCallbackOfAPointerThatHasGoneOrMoved)
+{
+    for (bool const moves : {false, true}) {
+        QvSmartPtr<Object> owner(new Object);
+        std::optional<QvWeakPtr<Object>> observer(owner);
+        EndDuringCall end([&] {
+            if (moves) {
+                QvWeakPtr<Object> const moved = std::move(*observer);
+            } else {
+                observer.reset();
+            }
+        });
+        observer->m_onDeleted = [&](Object*) { end(); };
+        owner = nullptr;
+        EXPECT_TRUE(end.hasWaited());
+    }
 }
 
 /// Threads that observe the same objects lock, copy, move and drop their pointers while the owners let go of them.

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <latch>
 #include <map>
 #include <memory>
 #include <thread>
@@ -91,3 +92,21 @@ TEST_F(ReferenceTest, ThreadsMayBeTheFirstToReferToAField)
 }
 
 } // namespace
+
+/// The notifier is whole until the thread that destroys the field has called it.
+TEST_F(ReferenceTest, AnotherThreadMayDestroyTheFieldWhileTheReferenceEnds)
+{
+    for (int i = 0; i < 1000; ++i) {
+        auto field = std::make_unique<Field<int>>();
+        auto reference = std::make_unique<Reference>(field.get());
+        reference->setInvalidNotifier([value = std::make_shared<int>(i), i](FieldBase*) { EXPECT_EQ(*value, i); });
+        std::latch bothReady(2);
+        std::thread thread([&] {
+            bothReady.arrive_and_wait();
+            field.reset();
+        });
+        bothReady.arrive_and_wait();
+        reference.reset();
+        thread.join();
+    }
+}
