@@ -125,10 +125,6 @@ void ControlPresetModuleEventHandler::onSetPreferredControlPresetPath(std::strin
     if (!_isHandlingEvent()) {
         return;
     }
-    {
-        std::lock_guard const lock(m_mutex);
-        m_preferredPresets.clear();
-    }
     for (QvPlatform::File const& file : getPresetsFolder().files()) {
         if (file.getExtension() != kPresetExtension) {
             continue;
@@ -306,8 +302,8 @@ void ControlPresetModuleEventHandler::_onPreferredControlPresetLoaded(EventData 
         std::lock_guard const lock(m_mutex);
         for (auto const& [controlInterface, preferred] : loaded) {
             PreferredPreset& known = m_preferredPresets[controlInterface];
-            // The table names a preset by its file, which may still have the name from before a renaming.
-            if (!known.preset || (known.preset->getName() != preferred.name && known.name != preferred.name)) {
+            // The operators may have preferred another preset while no process had a data store.
+            if (!known.preset) {
                 known = preferred;
             }
         }
@@ -422,7 +418,8 @@ void ControlPresetModuleEventHandler::onPreference(EventData const& data)
     data >> newcomer >> controlInterface.controlID >> controlInterface.parentName >> preferred.name;
     preferred.preset = readOptionalExtension(data);
     auto const known = m_preferredPresets.find(controlInterface);
-    bool const isForMe = newcomer == 0 ? known == m_preferredPresets.end() : isThisProcess(newcomer);
+    bool const isKnown = known != m_preferredPresets.end() && known->second.preset;
+    bool const isForMe = newcomer == 0 ? !isKnown : isThisProcess(newcomer) && (preferred.preset || !isKnown);
     if (!isForMe) {
         return;
     }

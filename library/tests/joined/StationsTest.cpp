@@ -672,7 +672,7 @@ TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
 TEST_F(JoinedStationsTest, WhoComesLaterHearsWhatIsPreferredAndWhatIsInUse)
 {
     TemporaryFolder const dataStore;
-    JoinedApplications::run(4, [&](JoinedApplications& processes) {
+    JoinedApplications::run(5, [&](JoinedApplications& processes) {
         addTo(processes.application());
         ControlPresetsManager& service = *processes.application().getApplicationContext().getControlPresetsManager();
         QvSmartInterface<ControlInterface> const levers(m_crane->getExtension(0));
@@ -712,6 +712,14 @@ TEST_F(JoinedStationsTest, WhoComesLaterHearsWhatIsPreferredAndWhatIsInUse)
             processes.crash(1); // the process with the data store
             runFrames(20);
         }
+
+        // The file of the next data store does not know the latest preference.
+        processes.in(0, [&] { EXPECT_TRUE(service.setPreferredControlPreset(levers, find("First"))); });
+        runFrames(1);
+        processes.in(4, [&] { processes.application().setDataStorePath(dataStore.directory().toNativePath()); });
+        processes.join(4);
+        runFrames(4);
+        processes.everywhere([&] { EXPECT_EQ(service.getPreferredControlPreset(levers), find("First")); });
     });
 }
 
