@@ -394,7 +394,8 @@ void ControlPresetModuleEventHandler::onPresetRead(EventData const& data)
 }
 
 /// Every process tells the newcomer, as the one with the data store may have ended. The process that brings a preset to
-/// the newcomer does so before it tells of the preset. The newcomer 0 stands for all processes that know no preference.
+/// the newcomer does so before it tells of the preset. With 0 in place of the newcomer the event is for all processes
+/// that know no preference for the control interface.
 void ControlPresetModuleEventHandler::tellPreferences(std::uint32_t newcomer) const
 {
     for (auto const& [controlInterface, preferred] : m_preferredPresets) {
