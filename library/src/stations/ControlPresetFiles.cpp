@@ -94,7 +94,7 @@ bool isThisProcess(std::uint32_t process)
 }
 
 /// A copy has ids of its own: other processes could not tell the preset from one that is loaded from the file.
-bool save(QvExtension& preset, bool isCopy, std::string const& fileName)
+bool savePreset(QvExtension& preset, bool isCopy, std::string const& fileName)
 {
     Qv::QvSmartPtr<QvExtension> const written = isCopy ? preset.clone() : Qv::QvSmartPtr<QvExtension>(&preset);
     return written && QvObjectSerializer(written->toObject()).save(fileName, 0);
@@ -105,7 +105,7 @@ bool saveToFile(ControlPreset const& preset, std::string const& fileName)
 {
     QvExtension& extension = *preset.getProxy();
     bool const isOwnFile = extension.toObject()->getDefinitionFileName() == Qv::QvString<512>(makeFullPath(fileName));
-    return save(extension, !isOwnFile, fileName);
+    return savePreset(extension, !isOwnFile, fileName);
 }
 
 } // namespace
@@ -227,7 +227,8 @@ bool ControlPresetModuleEventHandler::saveToDataStore(Preset const& preset, QvPl
 {
     QvPlatform::File const previous = findFile(preset);
     bool const isSameFile = target == previous;
-    if ((!isSameFile && target.exists()) || !save(*preset.getExtension(), preset->isDefault(), target.toNativePath())) {
+    if ((!isSameFile && target.exists()) ||
+        !savePreset(*preset.getExtension(), preset->isDefault(), target.toNativePath())) {
         return false;
     }
     if (!isSameFile && QvPlatform::Directory(previous) == getPresetsFolder()) {
