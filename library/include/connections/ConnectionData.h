@@ -132,6 +132,7 @@ private:
         QvSim::MissingFields::Waiter waiter;
     };
 
+    class ErrorField;
     class Update;
     class Writer;
 

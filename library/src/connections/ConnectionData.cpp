@@ -193,6 +193,31 @@ private:
     Qv::AllSteps m_steps;
 };
 
+/// The error among the metadata of a record. Others write it, too, when they copy metadata: the extension shows the
+/// text in any case.
+class ConnectionData::ErrorField : public QvData::Field<int>
+{
+public:
+    explicit ErrorField(ConnectionData& record)
+        : Field("Error", kNoError, record.getInternal()->get())
+        , m_record(record)
+    {
+    }
+
+    void _notifyChanged(FieldBase const& source) const override
+    {
+        // An observer of the text may delete the record.
+        QvData::NotificationScope const scope(this);
+        m_record._removeErrorFromOwner(m_record.getError());
+        if (scope.goesOn()) {
+            Field::_notifyChanged(source);
+        }
+    }
+
+private:
+    ConnectionData& m_record;
+};
+
 ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
     : QvData::Container(id, parent)
     , m_enabled("Enabled", true, this)
@@ -201,7 +226,7 @@ ConnectionData::ConnectionData(Qv::QvID const& id, QvData::Container* parent)
     , m_sourceField("Source Field", std::string(), this)
     , m_sinkExtension("Sink Extension", nullptr, this)
     , m_sinkField("Sink Field", std::string(), this)
-    , m_error(new QvData::Field<int>("Error", kNoError, getInternal()->get()))
+    , m_error(new ErrorField(*this))
     , m_source{m_sourceExtension, m_sourceField, sourceVersionsID(), {}, {}, {}}
     , m_sink{m_sinkExtension, m_sinkField, sinkVersionsID(), {}, {}, {}}
     , m_trackedOwner(getOwnerExtension())

@@ -1,5 +1,6 @@
 #include "connections/ConnectionContainerExtension.h"
 
+#include "QvData/FieldInternal.h"
 #include "QvData/Vector.h"
 #include "RecordedLog.h"
 #include "application/ApplicationContext.h"
@@ -23,6 +24,7 @@
 using QvContent::ConnectionContainerData;
 using QvContent::ConnectionContainerExtension;
 using QvData::Field;
+using QvData::FieldInternal;
 using QvSim::QvExtension;
 
 namespace {
@@ -215,6 +217,17 @@ TEST_F(ConnectionContainerTest, ARecordTouchesItsOwnErrorOnly)
     m_node->getFieldsContainer()->getErrors()[1] = "other";
     record.setSink(m_in.get());
     EXPECT_EQ(errors(), "last\nother\n");
+}
+
+TEST_F(ConnectionContainerTest, AnErrorThatComesWithCopiedMetadataIsShown)
+{
+    ConnectionContainerData& record = connect();
+    m_connections.create(m_in.get(), m_out.get(), false);
+    FieldInternal::copyFieldInternals(&m_connections.getConnections()[1], &record, false);
+    EXPECT_EQ(errors(), "Invalid Connection: source is not an output [3]\n"
+                        "Invalid Connection: source is not an output [2]\n");
+    record.getInternal()->getField("Error").setValue(0);
+    EXPECT_EQ(errors(), "Invalid Connection: source is not an output [3]\n");
 }
 
 /// The parts leave before the connections do.
