@@ -99,14 +99,12 @@ void restoreTogether(std::span<std::unique_ptr<QvExtensionState> const> states, 
         QvExtensionState const& state = comparison.getState();
         steps.run([&] { comparison.hasSameFields() ? state.restoreAdditionalData() : state.restore(); });
     }
-    // A value that was right may have changed since: connections and observers follow the values that were restored.
-    auto const restored = std::erase_if(comparisons, [](Comparison const& done) { return !done.hasSameFields(); });
-    if (restored > 0) {
-        QvPlatform::ThreadPoolExecute(*pool, comparisons);
-        for (Comparison const& comparison : comparisons) {
-            if (!comparison.hasSameFields()) {
-                steps.run([&] { comparison.getState().restore(); });
-            }
+    // A value that was right may have changed since: connections, observers and plug-ins follow what was restored.
+    std::erase_if(comparisons, [](Comparison const& done) { return !done.hasSameFields(); });
+    QvPlatform::ThreadPoolExecute(*pool, comparisons);
+    for (Comparison const& comparison : comparisons) {
+        if (!comparison.hasSameFields()) {
+            steps.run([&] { comparison.getState().restore(); });
         }
     }
 }

@@ -160,6 +160,27 @@ TEST_F(ManyPumps, KeepValuesThatAreRightAlready)
     EXPECT_EQ(reports, 0);
 }
 
+/// Stops its target when it gets its private data back.
+class Brake : public Pump
+{
+public:
+    using Pump::Pump;
+    ~Brake() override = default;
+
+    void onStateRestore(std::istream&) override { pumpOf(target.getValue()).speed = 0; }
+};
+
+TEST_F(ManyPumps, KeepTheirValuesWhenAPluginThatIsRestoredChangesThem)
+{
+    m_state.restore();
+    Qv::QvSmartPtr<QvExtension> const brake(new QvExtension);
+    (new Brake(brake.get()))->target = m_pumps[0].get();
+    QvSimulationState state;
+    state.add({brake.get(), m_pumps[0].get()});
+    state.restore();
+    expectCapturedValues();
+}
+
 TEST_F(ManyPumps, AreRestoredBesideOneThatCannotBeRead)
 {
     auto const broken = m_pumps[100];
