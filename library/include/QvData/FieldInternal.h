@@ -2,12 +2,13 @@
 
 #include "QvData/Container.h"
 
-#include <memory>
+#include <atomic>
 #include <utility>
 
 namespace QvData {
 
-/// The metadata of one field: a hidden container of sub-fields. Fields make it on first need and own it.
+/// The metadata of one field: a hidden container of sub-fields. Fields make it on first need and own it. Several
+/// threads may read while none writes.
 class FieldInternal
 {
 public:
@@ -21,7 +22,11 @@ public:
 
     Container* _createInternals() const;
 
-    bool hasFields() const { return m_isInstanceData || (m_internals && !m_internals->empty()); }
+    bool hasFields() const
+    {
+        Container const* const internals = m_internals;
+        return internals ? !internals->empty() : m_isInstanceData;
+    }
 
     FieldBase* addField(Qv::QvID const& id, Types::DataTypeEnum const& type);
     /// The sub-field, or the invalid field when there is none.
@@ -58,10 +63,11 @@ public:
 private:
     void mergeInto(FieldInternal& target) const;
 
-    mutable std::unique_ptr<Container> m_internals;
-    /// Stands for the sub-field "InstanceData" until there is a container: every extension has a name, with no other
-    /// metadata.
-    mutable bool m_isInstanceData = false;
+    /// Owned. The first thread that asks for the container makes it.
+    mutable std::atomic<Container*> m_internals = nullptr;
+    /// Stands for the sub-field "InstanceData" until there is a container, and counts no longer then: every extension
+    /// has a name, with no other metadata.
+    bool m_isInstanceData = false;
     bool m_isMinimal = false;
     bool m_isTemporary = false;
 };

@@ -3,8 +3,8 @@
 #include "Qv/QvEnum.h"
 #include "QvData/Field.h"
 
+#include <memory>
 #include <typeinfo>
-#include <utility>
 
 namespace QvData {
 
@@ -44,7 +44,10 @@ FieldInternal::FieldInternal(FieldInternal const& other)
     *this = other;
 }
 
-FieldInternal::~FieldInternal() = default;
+FieldInternal::~FieldInternal()
+{
+    delete m_internals.load();
+}
 
 FieldInternal& FieldInternal::operator=(FieldInternal const& other)
 {
@@ -53,7 +56,7 @@ FieldInternal& FieldInternal::operator=(FieldInternal const& other)
     }
     m_isInstanceData = false;
     if (!other.m_internals) {
-        m_internals = nullptr;
+        delete m_internals.exchange(nullptr);
     } else {
         get()->clear();
     }
@@ -63,8 +66,8 @@ FieldInternal& FieldInternal::operator=(FieldInternal const& other)
 
 void FieldInternal::mergeInto(FieldInternal& target) const
 {
-    if (m_internals) {
-        m_internals->copyFieldsTo(target.get());
+    if (Container const* const internals = m_internals) {
+        internals->copyFieldsTo(target.get());
     } else if (m_isInstanceData) {
         target.setInstanceData();
     }
@@ -72,14 +75,17 @@ void FieldInternal::mergeInto(FieldInternal& target) const
 
 Container* FieldInternal::_createInternals() const
 {
-    if (!m_internals) {
-        static auto const& id = *new Qv::QvID("InternalData");
-        m_internals = std::make_unique<Container>(id, nullptr, Types::kField);
-        if (std::exchange(m_isInstanceData, false)) {
-            m_internals->addField(instanceDataId(), Types::kBooleanType)->setValue(true);
-        }
+    Container* present = m_internals;
+    if (present) {
+        return present;
     }
-    return m_internals.get();
+    static auto const& id = *new Qv::QvID("InternalData");
+    auto made = std::make_unique<Container>(id, nullptr, Types::kField);
+    if (m_isInstanceData) {
+        made->addField(instanceDataId(), Types::kBooleanType)->setValue(true);
+    }
+    // Another thread that reads the metadata may have been faster.
+    return m_internals.compare_exchange_strong(present, made.get()) ? made.release() : present;
 }
 
 FieldBase* FieldInternal::addField(Qv::QvID const& id, Types::DataTypeEnum const& type)
@@ -96,7 +102,7 @@ FieldBase& FieldInternal::getField(Qv::QvID const& id) const
 
 bool FieldInternal::removeField(Qv::QvID const& id)
 {
-    return getField(id).isValid() && m_internals->removeField(id);
+    return getField(id).isValid() && get()->removeField(id);
 }
 
 void FieldInternal::setInstanceData()

@@ -131,9 +131,9 @@ template <class Archive>
 void FieldInternal::serialize(Archive& archive, unsigned int)
 {
     if constexpr (Archive::is_loading::value) {
-        m_internals = QvPersistence::loadOwned<Container>(archive, "Internals");
+        delete m_internals.exchange(QvPersistence::loadOwned<Container>(archive, "Internals").release());
     } else {
-        Container* internals = hasFields() ? get() : m_internals.get();
+        Container* internals = hasFields() ? get() : m_internals.load();
         archive& make_nvp("Internals", internals);
     }
 }

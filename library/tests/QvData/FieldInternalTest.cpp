@@ -4,6 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 using namespace QvData;
 
 namespace {
@@ -105,6 +108,26 @@ TEST(FieldMetadataTest, TheMarkOfInstanceDataIsASubField)
     unmarked.getInternal()->setInstanceData();
     EXPECT_TRUE(unmarked.getInternal()->removeField("InstanceData"));
     EXPECT_FALSE(unmarked.getInternal()->isInstanceData() || unmarked.getInternal()->hasFields());
+}
+
+TEST(FieldMetadataTest, TwoThreadsReadTheMarkOfInstanceData)
+{
+    for (int i = 0; i < 1000; ++i) {
+        Field<int> marked("marked", nullptr);
+        marked.getInternal()->setInstanceData();
+        std::atomic<int> readers = 0;
+        FieldBase const* found[2] = {};
+        auto const read = [&](int reader) {
+            for (++readers; readers < 2;) {
+            }
+            found[reader] = &marked.getInternal()->getField("InstanceData");
+        };
+        std::thread other(read, 0);
+        read(1);
+        other.join();
+        ASSERT_EQ(found[0], found[1]);
+        ASSERT_TRUE(found[0]->toBoolean());
+    }
 }
 
 } // namespace
