@@ -48,7 +48,7 @@ void ConnectionHierarchyValidator::_onHierarchyChanged(QvSim::QvObject*, QvSim::
 {
     // A dying object loses all its children, one after the other. Its connections end when the extension that holds the
     // records leaves: until then, each record would be refreshed for each of its ends.
-    if (m_records->empty() || m_object->_getRefCountData()->isDeleted()) {
+    if (m_records->empty() || m_object->_isDying()) {
         return;
     }
     updateIndex();
