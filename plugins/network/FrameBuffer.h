@@ -17,7 +17,7 @@ namespace QvSim::Network {
 /// vectors in skipped frames go with the next frame that is shown.
 ///
 /// However long the slave is busy, only a limited number of frames and bytes waits: beyond that the oldest frames are
-/// skipped. Any thread may add frames while the slave's own one takes them.
+/// skipped. Any thread may add frames while the simulation thread takes them.
 class FrameBuffer
 {
 public:

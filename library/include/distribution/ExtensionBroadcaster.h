@@ -14,7 +14,7 @@ class ExtensionBroadcaster
 public:
     explicit ExtensionBroadcaster(QvApplication* application);
 
-    /// Sends the extension with all that is below it; again, to bring the copies up to date. False for an extension
+    /// Sends the extension with all that is below it. Another call brings the copies up to date. False for an extension
     /// that is part of an instance, has no owner or is in no application.
     bool pushExtension(QvExtension* extension);
     /// Has the other processes remove their copies. False for a copy that came from another process itself.

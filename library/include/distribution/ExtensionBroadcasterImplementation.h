@@ -79,9 +79,10 @@ private:
     /// What this process has to do with an extension that it has pushed or received.
     struct Entry
     {
-        /// Rises with each push; 0 while the extension is not pushed from here.
+        /// This process sends its extensions in this order to a process that joins. 0 for an extension that it does not
+        /// send.
         std::uint64_t pushNumber = 0;
-        /// Changes of its id are told to the other processes.
+        /// The other processes have the extension, too: they are told when its id changes.
         bool isFollowed = false;
         /// The extension was made from another process's push. Stays set when it is removed, in case it comes back.
         bool isReplicated = false;
@@ -90,6 +91,7 @@ private:
     };
 
     static bool canBePushed(QvExtension const* extension);
+    /// From now on this process sends the extension to processes that join.
     void answerFor(QvExtension* extension);
     Entry& entryOf(QvExtension const* extension);
     void moveEntry(QvContentID const& previousID, QvContentID const& id);

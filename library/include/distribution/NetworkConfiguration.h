@@ -47,7 +47,7 @@ public:
 
         QvData::Field<eTimeSyncMode> m_mode;
         QvData::Field<std::string> m_address;
-        /// Seconds.
+        // In seconds. See QvTimeSyncConfig.
         QvData::Field<double> m_period;
         QvData::Field<double> m_offset;
     };
@@ -81,6 +81,7 @@ public:
     /// Live while the kinematic channel is enabled. Any thread may ask.
     virtual QvSharedEventChannel* getEventChannel() = 0;
     virtual QvSharedKinematic* getKinematicChannel() = 0;
+    /// Called when this process seems to hear no other one: closes the event channel and opens it again.
     virtual void recreateEventChannel() = 0;
 
     /// 1 to 65535. Derives the addresses of the channels from it.

@@ -70,6 +70,7 @@ public:
     /// Follows this content, in place of what it followed before. Either may be null.
     void setContent(QvContentDispatcher const* dispatcher, QvApplication* application);
 
+    /// A self-check: false only when the table of the followed extensions is damaged.
     bool isValid() const;
     bool isRegistered(QvSmartInterface<IExtension> const& extension) const;
 
@@ -81,8 +82,8 @@ public:
 
     /// Writes the header but for its clock readings, and the payload.
     void saveContentState(SlaveData& frame);
-    /// Writes the large vectors whole of which the payload carries changes only, for a transport that brings them to
-    /// slaves without these.
+    /// Adds whole vectors to the frame: those of which the payload has only the changes. For a transport that brings
+    /// them to slaves that lack these vectors.
     void appendFullVectorFields(SlaveData& frame);
     void restoreContentState(SlaveData& frame);
 

@@ -84,16 +84,16 @@ QvExtension* deserializeExtensionReference(std::istream& stream, QvObject* root)
 
 /// Writes the field's value, for a container those of all fields below it. False for types that have no record.
 ///
-/// Vectors go out through their serializers when a map is given, which may send changes only; such vectors are appended
-/// to the list. The reader must then use a map too.
+/// Vectors go out through their serializers when a map is given. Unless `completeVectors` is set, a serializer may send
+/// changes only; such vectors are appended to the list. The reader must then use a map too.
 bool serializeFieldTree(QvData::FieldBase const& field, std::ostream& stream,
     std::vector<VectorReference>* segmentedVectors, SerializerMap* serializers, bool completeVectors);
 bool serializeFieldTree(QvData::FieldBase const& field, ByteWriter& bytes,
     std::vector<VectorReference>* segmentedVectors, SerializerMap* serializers, bool completeVectors);
 
 /// Reads a record of that type and sets the field to it, as its own setValue does. A record that the filter refuses or
-/// that does not fit the field is read and dropped. False when the record cannot be read: what follows it in the stream
-/// is lost too.
+/// that does not fit the field is read and dropped. With `validOnly` the filter is not asked about values whose field
+/// is missing here. False when the record cannot be read: what follows it in the stream is lost too.
 bool deserializeFieldTree(QvData::FieldBase& field, QvData::Types::DataTypeEnum type, std::istream& stream, int version,
     SerializerMap* serializers, FieldFilter const& filter, bool validOnly);
 bool deserializeFieldTree(QvData::FieldBase& field, QvData::Types::DataTypeEnum type, ByteReader& bytes, int version,

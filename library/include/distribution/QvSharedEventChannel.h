@@ -12,7 +12,8 @@ namespace QvSim {
 class QvSimEvent;
 
 /// Carries events between the processes of a simulation. The network plug-in derives from it and owns it. Any thread
-/// may send; the dispatch thread receives.
+/// may send; the dispatch thread of QvEventDispatcher receives, which is the simulation thread while an application
+/// exists.
 class QvSharedEventChannel
 {
 public:

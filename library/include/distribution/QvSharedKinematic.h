@@ -48,6 +48,7 @@ public:
     }
 
 protected:
+    /// How many frames wait on a slave at most.
     std::uint32_t m_bufferSize = 300;
     mutable Monitoring::KinematicChannelInfo m_info;
     bool m_debugging = false;

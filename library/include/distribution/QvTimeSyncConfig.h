@@ -14,7 +14,7 @@ struct QvTimeSyncConfig
     std::string channelAddress;
     std::uint16_t port = 0;
     std::string interfaceAddress;
-    /// Seconds.
+    /// How far the slaves stay behind the master's clock, in seconds, besides one time step of the simulation.
     double offset = 0;
     /// Seconds between two packets of the master.
     double period = 0;

@@ -20,7 +20,7 @@ namespace QvSim {
 /// One replication frame: what the master's content looks like, as the slaves apply it in their frame. The header says
 /// in which mode, frame and time the master is; the payload holds the values. Whole vectors may travel apart from both.
 ///
-/// Its holder owns it. Belongs to the simulation thread.
+/// Refers to fields, and so belongs to the simulation thread.
 class SlaveData
 {
 public:
@@ -47,13 +47,14 @@ public:
     /// The master's reading of the shared clock.
     float mTimestamp = 0;
     std::uint64_t mSequence = 0;
-    /// In spite of its name used: ReplicationContext::mFrame of the master, by which processes find the later one of
-    /// two changes. Unlike mFrame it rises in every application mode.
+    /// Used, in spite of its name: the master's ReplicationContext::mFrame, by which processes find the later one of
+    /// two changes. Unlike SlaveData::mFrame it rises in every application mode.
     std::uint32_t mReserved = 0;
     StringStreamBuffer mExtensionsBuffer;
     std::uint64_t mExtensionsBytes = 0;
     /// Vectors of which the payload has only the changes. See QvContentSerialization::appendFullVectorFields().
     std::vector<QvData::Reference<QvData::VectorBase const>> mFullVectorFields;
+    /// Applied before the payload: whole vectors, or the changes from frames that the slave has skipped.
     StringStreamBuffer mFullVectorsBuffer;
     std::uint64_t mFullVectorsBytes = 0;
     /// The version of the frame that was read last.

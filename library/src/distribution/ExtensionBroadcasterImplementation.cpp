@@ -40,7 +40,7 @@ EventId const ExtensionBroadcasterImplementation::kUpdateExtensionIdEvent =
 
 namespace {
 
-/// Null also when several have the raw id: nobody can tell which one is meant.
+/// Null when no extension has the raw id, or several have it: nobody can tell then which one is meant.
 Qv::QvSmartPtr<QvExtension> findOnly(PushedIDs::RawID const& rawID)
 {
     auto const found = QvContentRegistry::getExtensionsFromRawID(rawID);
@@ -304,7 +304,6 @@ bool ExtensionBroadcasterImplementation::canBePushed(QvExtension const* extensio
            extension->getContentID().getAncestors().empty() && extension->getOwner();
 }
 
-/// From now on this process sends the extension to processes that join.
 void ExtensionBroadcasterImplementation::answerFor(QvExtension* extension)
 {
     visitExtensions(extension, [this](QvExtension* pushed) {

@@ -19,7 +19,7 @@ constexpr std::int32_t kLongestWay = 180;
 /// a random number.
 constexpr std::int32_t kLongestDelay = 1 << 15;
 
-/// How many frames the second number is behind the first one.
+/// By how many frames the second number is the later one; negative when it is the earlier one.
 std::int32_t distance(std::uint32_t from, std::uint32_t to)
 {
     return static_cast<std::int32_t>(to - from);

@@ -23,9 +23,9 @@ struct ReplicationContext;
 /// the value.
 ///
 /// The process that changes a replicated field owns it from then on, and sends the value to all others as an event. The
-/// master takes the value as well, and its frames carry it. The slaves ignore the frames for this field until the
-/// master changes it itself: that is sent as an event too, with the number of the first frame that contains it.
-/// FieldOwners knows the latest changes, HeldFields those that count without a limit of time.
+/// master takes the value as well, and its frames carry it. The slaves ignore the frames for this field for some
+/// seconds, or until the master changes it itself: that is sent as an event too, with the number of the first frame
+/// that contains it. FieldOwners knows the latest changes, HeldFields those that count without a limit of time.
 ///
 /// Belongs to the simulation thread.
 class FieldOwnership : public std::enable_shared_from_this<FieldOwnership>

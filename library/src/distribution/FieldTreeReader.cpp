@@ -118,7 +118,7 @@ bool FieldTreeReader::readField(
         unknownType.log(field);
         return false;
     }
-    // The filter hears of the field in any case; a record of another type than the field's is never set.
+    // The filter is asked also when the record has another type than the field.
     bool const wanted = (field.isValid() || !validOnly) && source.filter(field, type);
     bool const apply = wanted && isSameKind(field.getType(), type);
 

@@ -213,7 +213,7 @@ void QvContentSerialization::_onExtensionAdded(QvExtension* extension)
 {
     m_reader->onContentChanged();
     m_context->mExtensionHashMap->registerExtension(extension);
-    // Of two with the same raw id the first one stays.
+    // Of two extensions with the same raw id only the first one is replicated.
     if (isStandalone() || !m_context->mExtensionHashMap->isRegistered(extension)) {
         return;
     }

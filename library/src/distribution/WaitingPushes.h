@@ -26,7 +26,7 @@ public:
     WaitingPushes& operator=(WaitingPushes const&) = delete;
     ~WaitingPushes() override;
 
-    /// False when the push need not wait: its owner is here, or it has none.
+    /// False when the push need not wait: the pushed extension is here already, or its owner is, or it has no owner.
     bool keep(Payload const& payload);
     /// Call it when the extension has gone on the other processes: drops its push, and those that wait for it as their
     /// owner.
