@@ -84,7 +84,8 @@ public:
     void onSetPreferredControlPresetPath(std::string const& folder);
     void onLoadPreset(std::string const& fileName);
     void onSavePresetToFile(Preset const& preset, std::string const& fileName);
-    Preset _loadPreset(std::string const& fileName, bool nameAfterFile);
+    /// A preset of the data store is named after its file, and processes that have the preset keep theirs.
+    Preset _loadPreset(std::string const& fileName, bool isFromDataStore);
     void _createPreferredControlPresetsFolder();
     void _updatePreferredPresetFile();
     void _readPreferredPresetFile(std::string const& path);

@@ -45,11 +45,13 @@ public:
     virtual bool saveControlPresetToFile(Preset const& preset, std::string const& fileName) = 0;
     virtual bool saveControlPresetToDataStore(Preset const& preset) = 0;
     virtual void createControlPreset(std::string const& name) = 0;
+    /// A preset of the data store is removed only together with its file.
     virtual bool removeControlPreset(Preset const& preset, bool deleteFile) = 0;
     virtual bool duplicateControlPreset(Preset const& preset, std::string const& name) = 0;
 
     virtual bool addDeviceMapping(Preset const& preset, std::string const& name, Interface const& controlInterface,
         Device const& device, bool enabled) = 0;
+    /// Says for which control interface and which device the mapping is made. With `map` the two are connected at once.
     virtual bool updateDeviceMapping(
         Mapping const& mapping, Interface const& controlInterface, Device const& device, bool map) = 0;
     virtual bool removeDeviceMapping(Mapping const& mapping) = 0;
@@ -69,7 +71,9 @@ public:
         QvData::FieldBase* destination, QvData::FieldBase* modifier, TransferFunctionData* transferFunction) = 0;
     virtual bool removeMappingData(Mapping const& mapping, unsigned long index) = 0;
 
+    /// The presets that are made for the control interface; all presets when the handle is empty.
     virtual std::vector<Preset> getControlPresets(Interface const& controlInterface) const = 0;
+    /// An empty preset ends the preference.
     virtual bool setPreferredControlPreset(Interface const& controlInterface, Preset const& preset) = 0;
     virtual bool canSetControlPresetAsPreferred(Interface const& controlInterface, Preset const& preset) const = 0;
     virtual Preset getPreferredControlPreset(Interface const& controlInterface) const = 0;

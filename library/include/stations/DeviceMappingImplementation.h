@@ -57,7 +57,8 @@ public:
     /// Connects these two, also when the mapping is not dirty.
     void update(QvSmartInterface<QvContent::ControlInterface> controlInterface, QvSmartInterface<IDevice> device);
 
-    /// The source and the destination of a line; null for a field that the device or the control interface lacks.
+    /// The source and the destination of a line; null for a field that the device or the control interface lacks, which
+    /// the mapping then shows as an error.
     std::pair<QvData::FieldBase*, QvData::FieldBase*> getFields(Data const& line);
 
     /// See DeviceConnection::isHeld().

@@ -48,8 +48,8 @@ public:
     virtual ~IDevice() = 0;
 
     // Bring a device into the simulation, in all its processes, and take it out again. Any thread may call; the
-    // simulation thread does the work. A slave's device reaches the other processes as soon as a module of the slave
-    // manages it.
+    // simulation thread does the work. What an operator does at a slave's device reaches the other processes while a
+    // module of the slave manages the device.
     static void addDevice(QvApplication* application, QvSmartInterface<IDevice> device);
     static void removeDevice(QvApplication* application, QvSmartInterface<IDevice> device);
 

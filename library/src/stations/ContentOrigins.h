@@ -18,8 +18,8 @@ class SystemProcessesMonitor;
 
 /// Takes care of the content of processes that have ended.
 ///
-/// Devices of an ended process are removed: as soon as it is silent if a device with the same id has come since, as the
-/// process was started again then; else after a minute, because a silent process may only be busy.
+/// The devices of a silent process are removed after a minute, because the process may only be busy. A device is
+/// removed at once when another one with the same id has come since: then the process was started again.
 ///
 /// All other content stays. This process then sends it to processes that join later, as the ended one would have done.
 ///
@@ -37,7 +37,7 @@ public:
     /// Notes which process has sent an extension.
     void listenEvent(QvSimEvent const& event) override;
 
-    /// The devices in the order of their arrival.
+    /// Call it in every frame, with the devices of the application in the order of their arrival.
     void followLosses(Devices const& devices);
 
 private:

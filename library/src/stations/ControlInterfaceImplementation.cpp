@@ -189,7 +189,7 @@ void ControlInterfaceImplementation::onSynchronized(QvSim::IExtension const& def
         getObjectProxy()->getDefinition().getTarget() || other->getControlID() != getControlID()) {
         return;
     }
-    // An instance that has just taken over the id of its definition.
+    // This copy has taken over the id of the original. With one id for both, a mapping could not tell them apart.
     m_controlID = getProxy()->getContentID().toString();
 }
 

@@ -148,7 +148,7 @@ void ControlPresetModuleEventHandler::onLoadPreset(std::string const& fileName)
 }
 
 ControlPresetModuleEventHandler::Preset ControlPresetModuleEventHandler::_loadPreset(
-    std::string const& fileName, bool nameAfterFile)
+    std::string const& fileName, bool isFromDataStore)
 {
     QvObjectSerializer file;
     if (!file.load(fileName, 0)) {
@@ -167,12 +167,12 @@ ControlPresetModuleEventHandler::Preset ControlPresetModuleEventHandler::_loadPr
         return twin;
     }
     if (preset) {
-        if (nameAfterFile) {
+        if (isFromDataStore) {
             preset->setName(QvPlatform::File(fileName).getBaseName());
         }
         m_application->add(preset.getExtension());
         // The other processes may have the preset in a newer state than the file of the data store: they keep theirs.
-        if (nameAfterFile) {
+        if (isFromDataStore) {
             getBroadcaster().adoptExtension(preset.getExtension());
         } else {
             m_broadcaster->pushExtension(preset.getExtension());

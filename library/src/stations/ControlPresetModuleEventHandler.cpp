@@ -372,6 +372,7 @@ void ControlPresetModuleEventHandler::onRemoved(EventData const& data)
 
 void ControlPresetModuleEventHandler::removePreset(Preset const& preset, bool deleteFile)
 {
+    // The next run would load the preset again from its file.
     if (!deleteFile && m_dataStorePresets.count(preset) > 0) {
         return;
     }
