@@ -63,7 +63,7 @@ void addPointers(Container& container)
     add<FieldArray<Field<QvSim::QvExtension*>>>(container, "b").resize(1);
 }
 
-/// JSON has no form for them.
+/// Not for JSON, which has no form for these two fields.
 void addLinks(Container& container)
 {
     auto* const proxy = new Proxy("a", Types::kIntegerType, &container);

@@ -25,7 +25,8 @@
 #include <sys/time.h>
 #include <unistd.h>
 
-/// Memory is taken for what an input holds, not for what it says. Who asks whether there is room gets no for an answer.
+/// Readers must take memory for the bytes that an input holds, not for the size that it announces. So the program ends
+/// when a reader asks for more than 64 MB at once, unless it uses `new (std::nothrow)`, which then answers null.
 extern "C" char const* __asan_default_options()
 {
     return "max_allocation_size_mb=64:allocator_may_return_null=1";
@@ -37,7 +38,7 @@ namespace {
 constexpr itimerval kLongestRun{{0, 0}, {20, 0}};
 constexpr std::size_t kLongestInput = 1 << 20;
 
-/// Errors are thrown, as while an application runs, or pass.
+/// Whether an error in the log throws, as it does while an application exists.
 bool sErrorsThrow = true;
 
 void onLog(Qv::eLogLevel level, char const* format, va_list)
@@ -61,7 +62,7 @@ public:
         m_file = file;
     }
 
-    /// The run ended well.
+    /// The run ended well: removes the file.
     ~CurrentInput() { ::unlink(m_name.c_str()); }
 
     void set(std::string const& input)

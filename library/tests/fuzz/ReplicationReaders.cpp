@@ -39,7 +39,7 @@ struct Inputs : Container
     Field<QvExtension*> target{Qv::QvID("target"), this};
 };
 
-/// Readers take numbers on their own another way than those beside other values.
+/// The inputs of an extension that has only numbers: the reader takes these another way than numbers beside texts.
 struct Numbers
 {
     explicit Numbers(Container* parent)
@@ -130,7 +130,7 @@ FuzzTarget const sFrames(
         slave.serialization.restoreContentState(goodFrame);
         slave.serialization.restoreContentState(brokenFrame);
         bool const isRead = slave.last.getValue() == 7 && slave.numbers.hold(7);
-        // The same for a slave that passes over it.
+        // A slave that skips the broken frame takes only the vectors from it.
         VectorRecords passedOver;
         passedOver.add(input);
         passedOver.moveTo(goodFrame);
@@ -143,7 +143,8 @@ FuzzTarget const sFrames(
         }
     });
 
-/// A change holds the same as the start of a frame, but for the number of fields. What follows its field is no harm.
+/// A change looks like the first extension of a frame, but without the number of fields. The reader takes what follows
+/// the field for a stamp.
 std::string changeOf(int value)
 {
     constexpr std::size_t kFirstExtension = 12;

@@ -14,7 +14,7 @@ using namespace QvContent;
 
 namespace {
 
-/// What holds it is content, which the application captures.
+/// An object that is content: key frames hold such an object with all that is below it.
 class Plant : public TestContent::Box, public QvSim::IContent
 {
 public:

@@ -35,13 +35,13 @@ TEST(JoinedSharedSettingTest, AllHaveTheSameFrameRateAndSynchronizationMode)
         };
 
         processes.joinAll(3);
-        // Two ask at once: the master hears the second one last.
+        // Two processes ask at once: the master hears the second one last.
         processes.in(1, [&] { ask(30, eSynchronizationMode::kVSync); });
         processes.in(2, [&] { ask(50, eSynchronizationMode::kSyncOff); });
         runFrames();
         expectEverywhere(50, eSynchronizationMode::kSyncOff);
 
-        // The next master hears of it from the slaves.
+        // The next master hears of the setting from the slaves.
         processes.crash(0);
         processes.in(3, [&] { application.setCommunicationModel(eCommunicationModel::kMaster); });
         joinLate(3);
@@ -50,7 +50,7 @@ TEST(JoinedSharedSettingTest, AllHaveTheSameFrameRateAndSynchronizationMode)
         runFrames();
         expectEverywhere(25, eSynchronizationMode::kVSync);
 
-        // One that decides before it has heard of the former decisions has decided last.
+        // The decision of a master counts as the last one also when this master has not heard of the former ones yet.
         processes.crash(3);
         processes.in(4, [&] {
             application.setCommunicationModel(eCommunicationModel::kMaster);

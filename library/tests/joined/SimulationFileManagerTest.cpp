@@ -61,10 +61,10 @@ public:
         }));
     }
 
-    /// The last one of each request.
+    /// The last status of each request.
     std::map<QvUuid, eLoadingStatus> takeStatuses() { return std::exchange(m_statuses, {}); }
 
-    /// What slaves get with every frame.
+    /// What the master's file manager tells the slaves with every frame.
     std::string getState()
     {
         std::ostringstream stream;
@@ -134,7 +134,7 @@ private:
 class JoinedFileManagersTest : public testing::Test
 {
 protected:
-    /// They have loaded the same, and nobody waits for anybody.
+    /// All processes have the same objects, and no request is open.
     void expectAgreement(JoinedApplications& processes, Files& files, std::string const& where)
     {
         processes.in(0, [&] { std::ofstream(m_files.path("state")) << files.describe(); });
@@ -172,7 +172,7 @@ protected:
     TruckFiles m_files;
 };
 
-/// 3 processes, of which 0 is asked first and 1 last.
+/// Of the 3 processes, 0 is asked to load and 1 to unload.
 TEST_F(JoinedFileManagersTest, AllLoadAndUnloadWhatOneIsAskedFor)
 {
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
@@ -183,7 +183,7 @@ TEST_F(JoinedFileManagersTest, AllLoadAndUnloadWhatOneIsAskedFor)
             EXPECT_EQ(files.take(), "Crane 0: In Progress, Crane: In Progress, loads, loaded Crane, ");
         });
         processes.frame();
-        // Each has heard of those before it.
+        // Each process has heard of the processes whose frame came before its own.
         processes.in(0, [&] { EXPECT_EQ(files.take(), "Crane 0: Loaded, "); });
         processes.in(2, [&] {
             EXPECT_EQ(files.take(), "Crane 2: In Progress, Crane: In Progress, loads, loaded Crane, "
@@ -221,7 +221,7 @@ TEST_F(JoinedFileManagersTest, AllLoadAndUnloadWhatOneIsAskedFor)
     });
 }
 
-/// Whatever a listener does, and whichever report it does that in.
+/// Tries each action of a listener in each report.
 TEST_F(JoinedFileManagersTest, RequestsFromInsideReportsLeaveAllProcessesAlike)
 {
     using Action = std::pair<char const*, std::function<void(Files&)>>;
@@ -317,7 +317,7 @@ TEST_F(JoinedFileManagersTest, TwoMayAskForTheSameAtOnce)
         processes.in(2, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
         expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
 
-        // Both at once again.
+        // Two processes unload the object at once.
         processes.in(0, [&] { files->loadObject(m_files.truck, "Crane", Matrix::kIdentity); });
         expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
         processes.in(0, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
@@ -425,7 +425,7 @@ TEST_F(JoinedFileManagersTest, PooledObjectsGetTheIdsOfAKeyFrameEverywhere)
     });
 }
 
-/// As one does that applies a setup.
+/// A process starts afresh when it applies a setup.
 TEST_F(JoinedFileManagersTest, WhoStartsAfreshLeavesTheOthersTheirObjectsAndGetsThemAgain)
 {
     JoinedApplications::run(3, [&](JoinedApplications& processes) {

@@ -370,7 +370,8 @@ TEST_F(JoinedStationsTest, AllAgreeAfterTwoOperatorsHaveAskedInOneMoment)
         void const* role;
         void const* preset;
     };
-    // What the master has; the addresses are those from before the processes part.
+    // What the master has. The role and the presets were made before the processes part, so their addresses are the
+    // same in all processes.
     auto* const held =
         static_cast<Held*>(mmap(nullptr, sizeof(Held), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
 
@@ -552,7 +553,7 @@ TEST_F(JoinedStationsTest, DevicesGoWithTheProcessThatHasBroughtThem)
         processes.leave(1);
         runFrames(10);
         expectDevices(1);
-        // Its operator starts it again.
+        // The operator starts the process with the device again.
         bring(2);
         runFrames(4);
         expectDevices(1);
