@@ -17,7 +17,8 @@ public:
     /// Sends the extension with all that is below it. Another call brings the copies up to date. False for an extension
     /// that is part of an instance, has no owner or is in no application.
     bool pushExtension(QvExtension* extension);
-    /// Has the other processes remove their copies. False for a copy that came from another process itself.
+    /// Has the other processes remove their copies. False for an extension that another process has sent, unless that
+    /// process has ended since.
     bool popExtension(QvExtension* extension);
     /// The other processes have the extension, too: this one has pushed it or got it from them.
     bool isShared(QvExtension const* extension) const;

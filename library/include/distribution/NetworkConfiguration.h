@@ -78,7 +78,7 @@ public:
     /// The caller owns the answer, which may be null.
     virtual QvTimeSyncInterface* createTimeSync() = 0;
     virtual void disableKinematicChannel() = 0;
-    /// Live while the kinematic channel is enabled. Any thread may ask.
+    /// May be null. Any thread may ask, and use the channel while the kinematic channel is enabled.
     virtual QvSharedEventChannel* getEventChannel() = 0;
     virtual QvSharedKinematic* getKinematicChannel() = 0;
     /// Called when this process seems to hear no other one: closes the event channel and opens it again.

@@ -46,6 +46,7 @@ public:
     float mSimulationTime = 0;
     /// The master's reading of the shared clock.
     float mTimestamp = 0;
+    /// Counts the master's frames while there is a shared clock.
     std::uint64_t mSequence = 0;
     /// Used, in spite of its name: the master's ReplicationContext::mFrame, by which processes find the later one of
     /// two changes. Unlike SlaveData::mFrame it rises in every application mode.

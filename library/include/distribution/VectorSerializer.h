@@ -76,13 +76,15 @@ private:
     static std::string mDumpInitialVectorContentFilter;
 
     QvData::VectorBase* m_vector;
-    /// On the sender: what the receivers hold, to find the changes. On a receiver: where the segments arrive.
+    /// On the sender: what the receivers hold, to find the changes. On a receiver: where the segments arrive once the
+    /// vector is complete.
     std::unique_ptr<QvData::VectorBase> m_copy;
     std::uint32_t m_refreshCursor = 0;
     /// The segments of the record that is being written.
     std::vector<SegmentDefinition> m_segments;
     /// The parts of m_assembled that have arrived.
     std::set<SegmentDefinition> m_received;
+    /// On a receiver: the vector is not complete yet, and its segments go to m_assembled.
     bool m_assembling = true;
     bool m_sendWhole = true;
     std::size_t m_sentCount = 0;

@@ -27,7 +27,7 @@ struct ReplicationContext;
 /// seconds, or until the master changes it itself: that is sent as an event too, with the number of the first frame
 /// that contains it. FieldOwners knows the latest changes, HeldFields those that count without a limit of time.
 ///
-/// Belongs to the simulation thread.
+/// QvContentSerialization owns it. Belongs to the simulation thread, where queued work holds a weak pointer to it.
 class FieldOwnership : public std::enable_shared_from_this<FieldOwnership>
 {
 public:
