@@ -70,6 +70,8 @@ public:
 private:
     /// False for a line that has connected the present device and control interface in the same form before.
     bool isNew(Data const& line) const;
+    /// The first line decides for which control interface and which device the mapping is made. Warns when a later line
+    /// belongs to others.
     void expect(QvExtension const& controlInterface, QvExtension const& device);
     void connectLines(Qv::AllSteps& steps);
     void reportMissing();

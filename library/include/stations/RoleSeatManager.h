@@ -33,6 +33,7 @@ public:
     virtual std::vector<QvSmartInterface<QvSeat>> getSeatsByModule(QvSmartInterface<ISimulatorModule> module) const = 0;
     virtual QvSmartInterface<QvSeat> getSeatById(Qv::QvID const& seat) const = 0;
 
+    /// While roles are disabled no seat has one, and all modules of the application are offered the features of roles.
     virtual bool enable(bool enable) = 0;
     virtual bool isEnabled() const = 0;
 

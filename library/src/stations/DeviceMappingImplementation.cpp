@@ -205,8 +205,6 @@ int DeviceMappingImplementation::add(FieldBase* source, FieldBase* destination, 
     return static_cast<int>(m_data.size()) - 1;
 }
 
-/// The first line decides for which control interface and which device the mapping is made. Warns when a later line
-/// belongs to others.
 void DeviceMappingImplementation::expect(QvExtension const& controlInterface, QvExtension const& device)
 {
     std::string const controlID = implementationAs<ControlInterface>(&controlInterface)->getControlID();
