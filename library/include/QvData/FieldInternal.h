@@ -65,8 +65,8 @@ private:
 
     /// Owned. The first thread that asks for the container makes it.
     mutable std::atomic<Container*> m_internals = nullptr;
-    /// Stands for the sub-field "InstanceData" until there is a container, and counts no longer then: every extension
-    /// has a name, with no other metadata.
+    /// Until there is a container, this stands for the sub-field "InstanceData": every extension has a name, with no
+    /// other metadata.
     bool m_isInstanceData = false;
     bool m_isMinimal = false;
     bool m_isTemporary = false;

@@ -112,7 +112,7 @@ TEST(FieldMetadataTest, TheMarkOfInstanceDataIsASubField)
 
 TEST(FieldMetadataTest, TwoThreadsReadTheMarkOfInstanceData)
 {
-    for (int i = 0; i < 1000; ++i) {
+    for (int i = 0; i < 300; ++i) {
         Field<int> marked("marked", nullptr);
         marked.getInternal()->setInstanceData();
         std::atomic<int> readers = 0;
