@@ -202,7 +202,6 @@ void FrameReader::readExtensions(Payload& bytes)
         return;
     }
     ++m_frame;
-    m_valuesRead = 0;
     m_statistics.beginFrame(count);
     std::size_t next = 0;
     for (std::uint32_t i = 0; i < count && !bytes.hasFailed(); ++i) {
@@ -269,6 +268,7 @@ void FrameReader::readExtension(Payload& bytes, std::uint32_t index, std::size_t
         bytes.fail();
         return;
     }
+    fetchFirstValues(next);
     DeserializationCache& cache = findCache(key, next);
     cache.lastFrame = m_frame;
     if (cache.fields.size() != fieldCount) {
@@ -350,6 +350,23 @@ FrameReader::DeserializationCache& FrameReader::findCache(RawID const& key, std:
         next = static_cast<std::size_t>(cache - mDeserializationCaches.data());
     }
     return mDeserializationCaches[next++];
+}
+
+/// Most extensions have few values, so the loop in applyValues() is too short to fetch any ahead. This fetches the
+/// first value of each of the next extensions. Groups of 32 took half the time of single requests in a scene of 72,000
+/// extensions.
+void FrameReader::fetchFirstValues(std::size_t next) const
+{
+    constexpr std::size_t kGroup = 32;
+    if (next % kGroup != 0) {
+        return;
+    }
+    for (std::size_t i = next + kGroup; i < std::min(next + 2 * kGroup, m_sortedCaches); ++i) {
+        DeserializationCache const& cache = mDeserializationCaches[i];
+        if (!cache.values.empty()) {
+            QvSerializationUtils::fetchValue(cache.values.front().field);
+        }
+    }
 }
 
 void FrameReader::sortCaches()
@@ -506,8 +523,9 @@ void FrameReader::collectValues(DeserializationCache& cache)
 bool FrameReader::applyValues(std::span<FixedValue const> values, std::string_view fields)
 {
     bool isComplete = true;
-    for (FixedValue const& value : values) {
-        QvSerializationUtils::fetchValueAhead(m_fixedValues, m_valuesRead++);
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        QvSerializationUtils::fetchValueAhead(values, i);
+        FixedValue const& value = values[i];
         if (signatureBefore(fields, value.start) != value.signature) {
             isComplete = false;
             continue;

@@ -128,6 +128,7 @@ private:
     void _deserializeExtensionFieldsInfo(Payload& bytes, RawID& key, std::size_t& fieldCount);
     DeserializationCache* findSortedCache(RawID const& key);
     DeserializationCache& findCache(RawID const& key, std::size_t& next);
+    void fetchFirstValues(std::size_t next) const;
     void refreshCaches();
     void sortCaches();
     void dropUnusedCaches(std::uint32_t extensionCount);
@@ -161,8 +162,6 @@ private:
     /// The values of all extensions, one after the other. Every frame passes over them, and would wait for the memory
     /// ten times as long if each extension had its own.
     std::vector<FixedValue> m_fixedValues;
-    /// How many values of this frame were looked at: normally the index of the next one in m_fixedValues.
-    std::size_t m_valuesRead = 0;
     /// Values of extensions that this frame has brought or changed, until gatherValues() moves them to the others.
     std::vector<std::vector<FixedValue>> m_newValues;
     std::vector<LateValue> m_lateValues;

@@ -34,14 +34,19 @@ inline bool readText(ByteReader& bytes, std::string& text)
 /// How many fields ahead fetchAhead() looks. Without it most of the time would go into waiting for the memory.
 constexpr std::size_t kFetchAhead = 24;
 
+/// Has the value of the field brought into the processor's cache. Null is fine.
+inline void fetchValue(QvData::FieldBase const* field)
+{
+    __builtin_prefetch(reinterpret_cast<char const*>(field) + sizeof *field);
+}
+
 /// For a loop over entries that each point at a field, or at null: has the value of a later entry brought into the
 /// processor's cache. `index` is the entry that the loop is at.
-template <class Entry>
-void fetchValueAhead(std::vector<Entry> const& entries, std::size_t index)
+template <class Entries>
+void fetchValueAhead(Entries const& entries, std::size_t index)
 {
     if (index + kFetchAhead < entries.size()) {
-        __builtin_prefetch(
-            reinterpret_cast<char const*>(entries[index + kFetchAhead].field) + sizeof(QvData::FieldBase));
+        fetchValue(entries[index + kFetchAhead].field);
     }
 }
 
