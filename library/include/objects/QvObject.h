@@ -265,6 +265,7 @@ private:
     std::uint64_t takePlace(QvExtension const* extension);
     void leavePlace(QvExtension* extension);
     void removeAllChildren() noexcept;
+    std::optional<ApplicationContext> findBusyApplication() const;
     std::optional<ApplicationContext> findQueue(QvExtension const& child) const;
     bool isFree(QvExtension const* extension) const;
     bool nameNewChild(QvExtension* extension);

@@ -161,27 +161,33 @@ void QvObject::leavePlace(QvExtension* extension)
 
 // Adding and removing
 
+/// The application whose simulation thread has to make changes of the children; none when they can be made at once.
+std::optional<ApplicationContext> QvObject::findBusyApplication() const
+{
+    // Read once: the simulation thread may take the object out of its application meanwhile.
+    ApplicationContext const context = getFieldsContainer()->_getApplicationContextOnAnyThread();
+    bool const isBusy = context.isInApplication() &&
+                        (context.isProcessingUpdate() || context.getSimulationThreadID() != Qv::QvThreadGetID());
+    return isBusy ? std::optional(context) : std::nullopt;
+}
+
 bool QvObject::_isBusy() const
 {
-    ApplicationContext const context = getFieldsContainer()->_getApplicationContextOnAnyThread();
-    return context.isInApplication() &&
-           (context.isProcessingUpdate() || context.getSimulationThreadID() != Qv::QvThreadGetID());
+    return findBusyApplication().has_value();
 }
 
 /// Where a change of the child has to wait; none when it can be made at once.
 std::optional<ApplicationContext> QvObject::findQueue(QvExtension const& child) const
 {
-    if (!_isBusy()) {
-        if (auto const earlier = WaitingChanges::findEarlier(*this, child)) {
-            return earlier;
-        }
-        // The simulation thread may just have made the last of the earlier changes, which took the object into its
-        // application.
-        if (!_isBusy()) {
-            return {};
-        }
+    if (auto const application = findBusyApplication()) {
+        return application;
     }
-    return getFieldsContainer()->_getApplicationContextOnAnyThread();
+    if (auto const earlier = WaitingChanges::findEarlier(*this, child)) {
+        return earlier;
+    }
+    // The simulation thread may just have made the last of the earlier changes, which took the object into its
+    // application.
+    return findBusyApplication();
 }
 
 bool QvObject::_hasToWait(QvExtension const* child) const
