@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <latch>
 #include <string>
 #include <thread>
@@ -249,6 +250,8 @@ TEST_F(QvExtensionFactoryTest, CountsInstancesWithoutKeepingThemFromTheirEnd)
     });
     while (!hasEnded) {
         QvExtensionFactory::getInstances(crane);
+        // A thread that asks without a pause would keep the lock from the other one for minutes.
+        std::this_thread::sleep_for(std::chrono::microseconds(1));
     }
     owner.join();
     EXPECT_EQ(endedElsewhere, 0);
