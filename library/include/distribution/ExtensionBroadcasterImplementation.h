@@ -63,6 +63,8 @@ public:
 
     std::vector<std::uint8_t> _getPushData(QvExtension* extension) const;
     std::vector<std::uint8_t> _getPopData(QvExtension const* extension) const;
+    /// The raw id of the extension that the payload of a push describes.
+    static QvContentID getPushedID(std::vector<std::uint8_t> const& payload);
     /// The extension that the payload describes, made or brought up to date; null when it cannot be made.
     Qv::QvSmartPtr<QvExtension> _processPushEvent(std::vector<std::uint8_t> const& payload);
     /// The extension that was taken from its owner; null when there is none.

@@ -466,14 +466,18 @@ void ExtensionBroadcasterImplementation::onBringExtension(EventData const& data)
     }
     std::memcpy(&newcomer, payload.data() + payload.size() - sizeof newcomer, sizeof newcomer);
     payload.resize(payload.size() - sizeof newcomer);
-    ByteReader bytes(payload.data(), payload.size());
-    PushedIDs ids;
-    ids.read(bytes);
+    PushedIDs const ids = PushedIDs::from(payload);
     bool const isForMe = newcomer == static_cast<std::uint32_t>(Process::getProcessID());
     Qv::QvSmartPtr<QvExtension> const present = findOnly(ids.extension);
     if (!present || (isForMe && !_isReplicated(present.get()))) {
         _onPushExtension(EventData(std::move(payload)));
     }
+}
+
+QvContentID ExtensionBroadcasterImplementation::getPushedID(std::vector<std::uint8_t> const& payload)
+{
+    auto const [first, second] = PushedIDs::from(payload).extension;
+    return QvContentID::createFromWords(first, second);
 }
 
 Qv::QvSmartPtr<QvExtension> ExtensionBroadcasterImplementation::_processPushEvent(
@@ -493,9 +497,7 @@ void ExtensionBroadcasterImplementation::_onPopExtension(EventData const& data)
 Qv::QvSmartPtr<QvExtension> ExtensionBroadcasterImplementation::_processPopEvent(
     std::vector<std::uint8_t> const& payload)
 {
-    ByteReader bytes(payload.data(), payload.size());
-    PushedIDs ids;
-    ids.read(bytes);
+    PushedIDs const ids = PushedIDs::from(payload);
     m_waitingPushes->forget(ids.extension);
     Qv::QvSmartPtr<QvExtension> const extension = findOnly(ids.extension);
     if (extension && ids.owner != PushedIDs::RawID()) {

@@ -90,6 +90,14 @@ PushedIDs PushedIDs::of(QvExtension const& extension)
     return ids;
 }
 
+PushedIDs PushedIDs::from(std::vector<std::uint8_t> const& payload)
+{
+    ByteReader bytes(payload.data(), payload.size());
+    PushedIDs ids;
+    ids.read(bytes);
+    return ids;
+}
+
 void PushedIDs::write(ByteWriter& bytes) const
 {
     for (std::uint64_t const word : {extension.first, extension.second, owner.first, owner.second}) {

@@ -29,6 +29,8 @@ struct PushedIDs
     using RawID = std::pair<std::uint64_t, std::uint64_t>;
 
     static PushedIDs of(QvExtension const& extension);
+    /// Every payload that tells of an extension begins with its ids.
+    static PushedIDs from(std::vector<std::uint8_t> const& payload);
     void write(ByteWriter& bytes) const;
     void read(ByteReader& bytes);
 

@@ -1,7 +1,6 @@
 #include "WaitingPushes.h"
 
 #include "Qv/AllSteps.h"
-#include "Qv/ByteReader.h"
 #include "application/QvApplication.h"
 #include "objects/QvContentRegistry.h"
 
@@ -19,14 +18,6 @@ bool isInApplication(PushedIDs::RawID const& id)
     auto const found = QvContentRegistry::getExtensionsFromRawID(id);
     return std::any_of(found.begin(), found.end(),
         [](auto const& extension) { return extension->getApplicationContext().isInApplication(); });
-}
-
-PushedIDs readIDs(WaitingPushes::Payload const& payload)
-{
-    ByteReader bytes(payload.data(), payload.size());
-    PushedIDs ids;
-    ids.read(bytes);
-    return ids;
 }
 
 /// As the id stands in a payload.
@@ -50,7 +41,7 @@ WaitingPushes::~WaitingPushes() = default;
 
 bool WaitingPushes::keep(Payload const& payload)
 {
-    PushedIDs const ids = readIDs(payload);
+    PushedIDs const ids = PushedIDs::from(payload);
     if (ids.owner == PushedIDs::RawID() || isInApplication(ids.owner) ||
         !QvContentRegistry::getExtensionsFromRawID(ids.extension).empty()) {
         return false;
@@ -79,7 +70,7 @@ void WaitingPushes::changeID(PushedIDs::RawID const& previous, PushedIDs::RawID 
         while ((place = std::search(place, push.payload.end(), former.begin(), former.end())) != push.payload.end()) {
             place = std::copy(replacement.begin(), replacement.end(), place);
         }
-        push.ids = readIDs(push.payload);
+        push.ids = PushedIDs::from(push.payload);
     }
 }
 

@@ -172,7 +172,7 @@ void ControlPresetModuleEventHandler::answerCrossedRequests()
         });
     }
     m_crossedRequests->answer(Events::kMappingEditedEvent, [this](EventData const& request) {
-        QvExtension* const mapping = findExtension(readPushedID(request));
+        QvExtension* const mapping = findExtension(ExtensionBroadcasterImplementation::getPushedID(request.data()));
         return mapping ? Statements{{Events::kMappingEditedEvent, EventData(getBroadcaster()._getPushData(mapping))}}
                        : Statements();
     });
@@ -406,7 +406,7 @@ void ControlPresetModuleEventHandler::tellEdit(QvExtension& mapping) const
 
 void ControlPresetModuleEventHandler::onMappingEdited(EventData const& data)
 {
-    if (isInApplication(readPushedID(data))) {
+    if (isInApplication(ExtensionBroadcasterImplementation::getPushedID(data.data()))) {
         getBroadcaster()._onPushExtension(data);
     }
 }

@@ -79,14 +79,4 @@ inline QvContentReference readReference(EventData const& data)
     return QvContentReference(QvContentID::createFromWords(first, second));
 }
 
-/// The extension that the payload of a push describes.
-inline QvContentID readPushedID(EventData const& push)
-{
-    EventData const data(push.data());
-    std::uint64_t first = 0;
-    std::uint64_t second = 0;
-    data >> first >> second;
-    return QvContentID::createFromWords(first, second);
-}
-
 } // namespace QvSim
