@@ -63,6 +63,9 @@ public:
     static QvExtension* getExtension(QvContentID const& id);
     /// In no particular order.
     static std::vector<QvExtension*> getExtensionsFromRawID(std::pair<std::uint64_t, std::uint64_t> const& rawID);
+    /// True when an extension with the raw id is in an application. The registry also knows extensions that are still
+    /// being loaded, or that were removed and are held somewhere.
+    static bool isInApplication(std::pair<std::uint64_t, std::uint64_t> const& rawID);
 
     /// A listener that is added during a notification is told from the next one on. Null ids are ignored.
     static void addListener(Listener* listener, QvContentID const& id);

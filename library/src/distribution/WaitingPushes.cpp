@@ -12,14 +12,6 @@
 namespace QvSim {
 namespace {
 
-/// The registry alone cannot tell: it knows extensions also while they are being loaded.
-bool isInApplication(PushedIDs::RawID const& id)
-{
-    auto const found = QvContentRegistry::getExtensionsFromRawID(id);
-    return std::any_of(found.begin(), found.end(),
-        [](auto const& extension) { return extension->getApplicationContext().isInApplication(); });
-}
-
 /// As the id stands in a payload.
 std::array<std::uint8_t, 2 * sizeof(std::uint64_t)> payloadBytesOf(PushedIDs::RawID const& id)
 {
@@ -42,7 +34,7 @@ WaitingPushes::~WaitingPushes() = default;
 bool WaitingPushes::keep(Payload const& payload)
 {
     PushedIDs const ids = PushedIDs::from(payload);
-    if (ids.owner == PushedIDs::RawID() || isInApplication(ids.owner) ||
+    if (ids.owner == PushedIDs::RawID() || QvContentRegistry::isInApplication(ids.owner) ||
         !QvContentRegistry::getExtensionsFromRawID(ids.extension).empty()) {
         return false;
     }
@@ -104,8 +96,8 @@ void WaitingPushes::onExtensionAdded(QvExtension*)
 
 std::optional<WaitingPushes::Payload> WaitingPushes::takeReady()
 {
-    auto const push = std::find_if(
-        m_pushes.begin(), m_pushes.end(), [](Push const& waiting) { return isInApplication(waiting.ids.owner); });
+    auto const push = std::find_if(m_pushes.begin(), m_pushes.end(),
+        [](Push const& waiting) { return QvContentRegistry::isInApplication(waiting.ids.owner); });
     if (push == m_pushes.end()) {
         return {};
     }

@@ -1,6 +1,10 @@
 #include "objects/QvContentRegistry.h"
 
 #include "ContentRegistryImplementation.h"
+#include "application/ApplicationContext.h"
+#include "extensions/QvExtension.h"
+
+#include <algorithm>
 
 namespace QvSim {
 
@@ -70,6 +74,13 @@ std::vector<QvExtension*> QvContentRegistry::getExtensionsFromRawID(
     std::pair<std::uint64_t, std::uint64_t> const& rawID)
 {
     return ContentRegistryImplementation::instance().getExtensionsFromRawID(rawID);
+}
+
+bool QvContentRegistry::isInApplication(std::pair<std::uint64_t, std::uint64_t> const& rawID)
+{
+    auto const found = getExtensionsFromRawID(rawID);
+    return std::any_of(found.begin(), found.end(),
+        [](QvExtension const* extension) { return extension->getApplicationContext().isInApplication(); });
 }
 
 void QvContentRegistry::addListener(Listener* listener, QvContentID const& id)

@@ -380,7 +380,8 @@ void ControlPresetModuleEventHandler::onPresetRead(EventData const& data)
     std::uint32_t newcomer = 0;
     std::uint32_t count = 0;
     data >> newcomer >> count;
-    if (!preset || !isInApplication(preset.getExtension()->getContentID()) || isThisProcess(newcomer)) {
+    if (!preset || !QvContentRegistry::isInApplication(preset.getExtension()->getContentID().getRawIDAsWords()) ||
+        isThisProcess(newcomer)) {
         return;
     }
     getBroadcaster().bringExtension(*preset.getExtension(), newcomer);
@@ -388,7 +389,7 @@ void ControlPresetModuleEventHandler::onPresetRead(EventData const& data)
     for (; count > 0 && data._getRemainingSize() > 0; --count) {
         QvContentID mapping;
         data >> mapping;
-        if (!isInApplication(mapping)) {
+        if (!QvContentRegistry::isInApplication(mapping.getRawIDAsWords())) {
             EventManagerInternal::sendEventRemotely(ControlPresetEvents::kRemovedEvent, EventData() << mapping);
         }
     }

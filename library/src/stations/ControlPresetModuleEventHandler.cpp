@@ -164,7 +164,7 @@ void ControlPresetModuleEventHandler::answerCrossedRequests()
         m_crossedRequests->answer(event, [](EventData const& request) {
             QvContentID id;
             request >> id;
-            if (!isInApplication(id)) {
+            if (!QvContentRegistry::isInApplication(id.getRawIDAsWords())) {
                 return Statements{{Events::kRemovedEvent, EventData() << id}};
             }
             QvExtension const* const extension = findExtension(id);
@@ -406,7 +406,8 @@ void ControlPresetModuleEventHandler::tellEdit(QvExtension& mapping) const
 
 void ControlPresetModuleEventHandler::onMappingEdited(EventData const& data)
 {
-    if (isInApplication(ExtensionBroadcasterImplementation::getPushedID(data.data()))) {
+    if (QvContentRegistry::isInApplication(
+            ExtensionBroadcasterImplementation::getPushedID(data.data()).getRawIDAsWords())) {
         getBroadcaster()._onPushExtension(data);
     }
 }

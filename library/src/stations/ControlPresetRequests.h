@@ -1,14 +1,11 @@
 #pragma once
 
-#include "application/ApplicationContext.h"
 #include "events/EventData.h"
 #include "extensions/QvExtension.h"
 #include "extensions/QvSmartInterface.h"
 #include "objects/QvContentID.h"
 #include "objects/QvContentReference.h"
 #include "objects/QvContentRegistry.h"
-
-#include <algorithm>
 
 namespace QvSim {
 
@@ -33,14 +30,6 @@ inline QvExtension* findExtension(QvContentID const& id)
 {
     auto const found = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
     return found.size() == 1 ? found.front() : nullptr;
-}
-
-/// Asks the application and not only the registry, which also knows removed content that is still held somewhere.
-inline bool isInApplication(QvContentID const& id)
-{
-    auto const found = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
-    return std::any_of(found.begin(), found.end(),
-        [](QvExtension const* extension) { return extension->getApplicationContext().isInApplication(); });
 }
 
 inline QvExtension* readExtension(EventData const& data)
