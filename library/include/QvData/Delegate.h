@@ -5,6 +5,7 @@
 #include "Qv/QvSmartPtr.h"
 #include "QvData/DelegateConnection.h"
 #include "QvData/NotificationScope.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Mutex.h"
 
 #include <atomic>
@@ -73,7 +74,7 @@ public:
     template <class F>
     DelegateConnection add(F observer);
 
-    /// An exception of an observer reaches the caller; the observers behind it are not called.
+    /// An exception of an observer reaches the caller; the observers behind it are called only within a WholeWork.
     void operator()(Arg argument) const;
 
     /// A call would do nothing. For the thread that makes the calls: the answer takes no lock.
@@ -235,7 +236,7 @@ void Delegate<Arg>::operator()(Arg argument) const
     Call const call(*this, argument);
     for (auto const& entry : m_snapshot) {
         if (auto const record = entry.lock()) {
-            record->invoke(argument);
+            WholeWork::callObserver([&] { record->invoke(argument); });
         }
         if (!call.goesOn()) {
             return;

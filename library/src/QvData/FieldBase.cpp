@@ -11,6 +11,7 @@
 #include "QvData/FieldListener.h"
 #include "QvData/NotificationScope.h"
 #include "QvData/TransferValueConverter.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Log.h"
 #include "extensions/CallPlugin.h"
 
@@ -343,10 +344,13 @@ void FieldBase::updateElementNames() const
 void FieldBase::_notifyPathChanged() const
 {
     NotificationScope const scope(this);
+    // Connections and links follow the field also when somebody before them throws.
+    WholeWork work;
     _notifyPropertyChangedToParents(*this);
     if (scope.goesOn()) {
         _notifyPropertyChangedToChildren(*this);
     }
+    work.finish();
 }
 
 bool FieldBase::_isSelfOrBelow(FieldBase const& field) const
@@ -510,11 +514,16 @@ void FieldBase::_clearObservers()
 
 void FieldBase::_notifyChanged(FieldBase const& source) const
 {
+    if (!m_watchers && !hasAny(kParentHasObservers | kParentHasConnections | kExtensionIsAccumulating)) {
+        return;
+    }
+    // Other processes, and all that is connected, hear of the value also when somebody before them throws.
+    WholeWork work;
     if (m_watchers && !m_watchers->outgoingConnections.empty()) {
         Walk const walk(*this, source);
         walk.forEach(m_watchers->outgoingConnections, [&](auto& connection) { connection.transferValue(&source); });
         if (!walk.goesOn()) {
-            return;
+            return work.finish();
         }
     }
     if (hasAny(kApplicationModeIsEditing | kOwnerIsActive | kAlwaysCallObservers)) {
@@ -522,7 +531,7 @@ void FieldBase::_notifyChanged(FieldBase const& source) const
             NotificationScope const scope(this, &source);
             m_parent->_notifyChanged(source);
             if (!scope.goesOn()) {
-                return;
+                return work.finish();
             }
         }
         if (m_watchers && m_watchers->observers) {
@@ -533,6 +542,7 @@ void FieldBase::_notifyChanged(FieldBase const& source) const
         // and an ignored extension notes the change for later.
         m_parent->_notifyChanged(source);
     }
+    work.finish();
 }
 
 bool FieldBase::hasWatchers() const

@@ -2,6 +2,7 @@
 
 #include "QvData/FieldBase.h"
 #include "QvData/NotificationScope.h"
+#include "QvData/WholeWork.h"
 
 #include <cstddef>
 #include <vector>
@@ -14,10 +15,12 @@ template <class Call>
 void forEachChild(FieldBase const& container, FieldBase const& partner, Call call)
 {
     NotificationScope const scope(&container, &partner);
+    WholeWork work;
     std::vector<FieldBase*> const& children = container.getChildren();
     for (std::size_t i = 0; scope.goesOn() && i < children.size(); ++i) {
         call(*children[i], i);
     }
+    work.finish();
 }
 
 } // namespace QvData

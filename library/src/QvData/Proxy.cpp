@@ -5,6 +5,7 @@
 #include "QvData/FieldInternal.h"
 #include "QvData/FieldVisitor.h"
 #include "QvData/NotificationScope.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/QvAssert.h"
 #include "extensions/QvExtension.h"
 
@@ -94,11 +95,13 @@ void Proxy::forEachField(Call call)
         return;
     }
     m_nextLink = 0;
+    WholeWork work;
     while (forwarding && m_nextLink < m_links.size()) {
         if (FieldBase* const field = m_links[m_nextLink++].getField()) {
             call(*field);
         }
     }
+    work.finish();
 }
 
 bool Proxy::copyValue(FieldBase const& source)

@@ -5,6 +5,7 @@
 #include "Qv/QvConnectionFactory.h"
 #include "QvData/FieldInternal.h"
 #include "QvData/NotificationScope.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Log.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/IExtension.h"
@@ -566,13 +567,13 @@ bool ConnectionData::_edit(std::function<void()> const& change)
     }
 
     Update update(*this);
-    Qv::AllSteps steps;
-    steps.run(change);
+    QvData::WholeWork work;
+    work.run(change);
     while (update.goesOn() && update.isOutdated) {
         update.isOutdated = false;
         updateOnce(update);
     }
-    steps.finish();
+    work.finish();
     return update.goesOn();
 }
 

@@ -1,6 +1,7 @@
 #include "connections/ConnectionRecords.h"
 
 #include "QvData/FieldArrayBase.h"
+#include "QvData/WholeWork.h"
 #include "connections/ConnectionData.h"
 #include "extensions/QvExtension.h"
 
@@ -31,9 +32,11 @@ ConnectionData& recordAt(QvData::FieldArrayBase& records, std::size_t index)
 bool refreshRecords(QvData::FieldArrayBase& records)
 {
     Qv::QvWeakPtr<QvSim::QvExtension> const holder(records.getOwnerExtension());
+    QvData::WholeWork work;
     for (std::size_t i = 0; holder && i < records.size(); ++i) {
         recordAt(records, i)._onUpdateConnection();
     }
+    work.finish();
     return holder.valid();
 }
 
@@ -72,6 +75,7 @@ void awaitRecords(QvData::FieldArrayBase& records, QvData::FieldBase const& stor
 bool restoreRecords(QvData::FieldArrayBase& records)
 {
     Qv::QvWeakPtr<QvSim::QvExtension> const holder(records.getOwnerExtension());
+    QvData::WholeWork work;
     for (std::size_t i = 0; holder && i < records.size();) {
         if (recordAt(records, i).restoreConnection()) {
             ++i;
@@ -79,6 +83,7 @@ bool restoreRecords(QvData::FieldArrayBase& records)
             records.remove(i);
         }
     }
+    work.finish();
     return holder.valid();
 }
 

@@ -4,6 +4,7 @@
 #include "Qv/ByteWriter.h"
 #include "Qv/FlagGuard.h"
 #include "Qv/PortableStream.h"
+#include "QvData/WholeWork.h"
 #include "distribution/QvSerializationUtils.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/CapturedFields.h"
@@ -108,16 +109,19 @@ void QvExtension::_fillState(QvExtensionState& state)
 void QvExtension::_restoreState(QvExtensionState const& state)
 {
     Qv::FlagGuard const restoring(m_restoring);
+    QvData::WholeWork work;
     FieldReader reader(state);
     for (QvData::Container* const container : {getInputContainer(), getOutputContainer(), getParameterContainer()}) {
         reader.readInto(*container, acceptAll);
     }
     _restoreAdditionalData(state);
+    work.finish();
 }
 
 void QvExtension::_restorePositionsAndOutputs(QvExtensionState const& state)
 {
     Qv::FlagGuard const restoring(m_restoring);
+    QvData::WholeWork work;
     FieldReader reader(state);
     QvWeakInterface<IMobile> const mobile(this);
     reader.readInto(*getInputContainer(), [&](QvData::FieldBase& field, QvData::Types::DataTypeEnum) {
@@ -126,6 +130,7 @@ void QvExtension::_restorePositionsAndOutputs(QvExtensionState const& state)
     reader.readInto(*getOutputContainer(), acceptAll);
     _restoreAdditionalData(state);
     refreshValues(*getInputContainer());
+    work.finish();
 }
 
 void QvExtension::_restoreAdditionalData(QvExtensionState const& state)

@@ -1,5 +1,6 @@
 // Copies of an extension.
 
+#include "QvData/WholeWork.h"
 #include "extensions/IApplicationInternal.h"
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtension.h"
@@ -28,6 +29,7 @@ Qv::QvSmartPtr<QvExtension> QvExtension::clone(CloneFilter const& filter) const
 Qv::QvSmartPtr<QvExtension> QvExtension::_cloneImplementation(QvContentID const& id, CloneFilter const& filter) const
 {
     CloneMap clones;
+    QvData::WholeWork work;
     auto const copy = _clone(id, nullptr, true, clones, filter, false, false);
     if (copy) {
         QvObject::FieldList instanceFields;
@@ -36,6 +38,7 @@ Qv::QvSmartPtr<QvExtension> QvExtension::_cloneImplementation(QvContentID const&
         // An object comes here with its children, which have private data as well.
         QvObject::_synchronizeImplementations(copy.get(), this, clones);
     }
+    work.finishAndLog();
     return copy;
 }
 

@@ -5,6 +5,7 @@
 #include "Qv/LivePointer.h"
 #include "Qv/QvConnectionBase.h"
 #include "QvData/NotificationScope.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
 #include "extensions/CallPlugin.h"
@@ -282,6 +283,7 @@ void QvInputOutputContainer::_activate()
         "QvInputOutputContainer: unhandled exception in '%s' onActive.\n"};
     auto const activate = [this] {
         QvSim::implementationOf(m_owner)->onActive();
+        QvData::WholeWork work;
         // Loop over a copy, and clear the set afterwards: fields that an observer changes here enter the set again,
         // although their observers were called at once.
         PendingFields const pending = m_pendingActivation;
@@ -293,6 +295,7 @@ void QvInputOutputContainer::_activate()
         m_pendingActivation.clear();
         reportNewFields();
         transferConnections();
+        work.finish();
     };
     QvSim::callPlugin(kFault, activate, *m_owner);
 }

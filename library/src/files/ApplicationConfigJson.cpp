@@ -1,6 +1,7 @@
 // Setups in their former format: a JSON document with a record for every extension.
 
 #include "Qv/QvID.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvPluginManager.h"
 #include "QvPlatform/StringUtils.h"
@@ -436,7 +437,9 @@ bool ApplicationConfigSerializer::_loadJSON(std::istream& stream, std::string co
         archive.setCurrentPath(makeFullPath(fileName));
         QvPersistence::FileStackHelper const inProgress(archive, file.get());
         m_version = readVersion(archive);
+        QvData::WholeWork work;
         m_setup = readDocument(archive, *file);
+        work.finishAndLog();
         m_setup.getObject()->_setDefinitionFileName(fileName);
         Qv::LogWarn(
             "ApplicationConfigSerializer: json format for %s is deprecated. Please use Quorin Toolkit Editor to "

@@ -1,6 +1,7 @@
 /// How files are written and read.
 
 #include "Qv/QvBaseReference.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/File.h"
 #include "QvPlatform/Filesystem.h"
 #include "QvPlatform/Log.h"
@@ -213,7 +214,9 @@ bool QvFile::load(std::istream& stream, std::string const& filename, int flags)
         if (tag.getFileFormat() == QvMagicTag::eUnknown) {
             return fail("QvPersistence: Cannot load " + m_currentFilename + ", invalid format.\n");
         }
+        QvData::WholeWork work;
         loadBody(stream, filename, flags, tag);
+        work.finishAndLog();
         setCurrentFilename(filename);
         return true;
     } catch (std::exception const& error) {

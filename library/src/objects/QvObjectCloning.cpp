@@ -1,6 +1,7 @@
 // Copies and captured states of an object, which take its children along.
 
 #include "InstanceRoot.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Log.h"
 #include "extensions/IApplicationInternal.h"
 #include "extensions/ImplementationAs.h"
@@ -26,6 +27,7 @@ Qv::QvSmartPtr<QvExtension> QvObject::clone(CloneFilter const& filter) const
 Qv::QvSmartPtr<QvObject> QvObject::_cloneImplementation(CloneFilter const& filter, bool pathIDs) const
 {
     CloneMap clones;
+    QvData::WholeWork work;
     QvContentID const id = pathIDs ? idFromPath(*this) : QvContentID::createUnique();
     auto const copy = _clone(id, nullptr, true, clones, filter, false, pathIDs);
     Qv::QvSmartPtr<QvObject> const object(copy ? copy->toObject() : nullptr);
@@ -39,6 +41,7 @@ Qv::QvSmartPtr<QvObject> QvObject::_cloneImplementation(CloneFilter const& filte
         }
         _synchronizeImplementations(object.get(), this, clones);
     }
+    work.finishAndLog();
     return object;
 }
 

@@ -5,7 +5,9 @@
 #include "QvData/ExtensionField.h"
 #include "QvData/FieldArrayBase.h"
 #include "QvData/FieldUtilities.h"
+#include "QvData/NotificationScope.h"
 #include "QvData/Proxy.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Log.h"
 #include "connections/ConnectionData.h"
 #include "extensions/QvExtensionFactory.h"
@@ -494,11 +496,13 @@ Qv::QvSmartPtr<QvObject> QvObject::instantiate(QvContentID const& id) const
     auto const instance =
         makeSibling("Trying to instantiate a QvObject to a QvExtension created by factory key: %s.\n");
     if (instance) {
+        QvData::WholeWork work;
         _copyTo(instance.get(), true);
         instance->_setContentID(id);
         QvContentRegistry::registerExtension(instance.get());
         instance->m_definition = getContentID();
         instance->sync();
+        work.finishAndLog();
     }
     return instance;
 }
@@ -541,6 +545,7 @@ bool QvObject::sync()
     pool.removeOutdatedChildren();
     FieldList instanceFields;
     FieldList connectedFields;
+    QvData::WholeWork work;
     _syncDataRecursively(definition.get(), this, true, clones, instanceFields, connectedFields);
     instanceData.restore();
     _synchronizeImplementations(this, definition.get(), clones);
@@ -558,6 +563,7 @@ bool QvObject::sync()
         }
     }
     definitionOut.putBack();
+    work.finish();
     return true;
 }
 
