@@ -7,6 +7,9 @@
 #include "archives/SerializeCopy.h"
 #include "archives/Storable.h"
 #include "objects/ContentRegistryLock.h"
+#include "objects/DerivedIDs.h"
+#include "objects/ExtensionTree.h"
+#include "objects/QvObject.h"
 
 #include <sstream>
 
@@ -88,6 +91,13 @@ void QvContentID::serialize(Archive& archive, unsigned int version)
 template <class Archive>
 void QvContentReference::serialize(Archive& archive, unsigned int)
 {
+    if constexpr (Archive::is_saving::value) {
+        // A pointer out of an object file leads to the file in which the target lies, also when that is saved later.
+        QvObject const* const object = archive.getCurrentObject();
+        if (object && getTarget() && !isAtOrBelow(getTarget(), object)) {
+            followFileOfOwner(*getTarget());
+        }
+    }
     // Another thread may write a captured state while content gets new ids.
     QvContentID id = [this] {
         ContentRegistryLock const lock;

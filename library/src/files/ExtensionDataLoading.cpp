@@ -38,6 +38,7 @@ using QvData::FieldBase;
 namespace {
 
 constexpr char kCouldNotLoad[] = "Could not load extension ";
+constexpr char kInMemoryAlready[] = "It is in memory already: ";
 
 /// The container that a stored path designates below the fields of an extension, or null. The path begins with the name
 /// that the extension had.
@@ -214,7 +215,7 @@ void ExtensionData::_createExtension(char const* path)
     if (m_contentID.isNull()) {
         m_contentID = makeMissingID(m_parent ? m_parent->m_contentID : QvContentID(), m_name, path);
     }
-    takeIDFromNewDocument();
+    takeIDFromMovedPart(path);
     if (isStoredElsewhere()) {
         _loadFromDefinition(path);
     } else {
@@ -235,15 +236,21 @@ void ExtensionData::_createExtension(char const* path)
     addToParent();
 }
 
-/// Ids do not tell new documents apart. A part that was moved from one to another still has the id that it is to have
-/// here when undo brings back the former document: the moved part gets another one.
-void ExtensionData::takeIDFromNewDocument() const
+/// A part that was moved to another document still has the id that it is to have here when undo brings back the former
+/// one: the moved part gets that of its present file.
+void ExtensionData::takeIDFromMovedPart(std::string const& path) const
 {
-    QvExtension* const present = QvContentRegistry::getExtension(m_contentID);
-    bool const isMoved = present && present->getOwner() && m_contentID.getFile().empty() && m_parent &&
-                         !QvContentRegistry::isRegistered(m_parent->m_contentID);
-    if (isMoved) {
-        setFreeID(*present, findFreeID(m_contentID));
+    QvContentID id = m_contentID;
+    if (id.getFile().empty()) {
+        // Ids do not tell new documents apart: the moved part gets another one.
+        QvExtension* const present = QvContentRegistry::getExtension(id);
+        if (present && present->getOwner() && m_parent && !QvContentRegistry::isRegistered(m_parent->m_contentID)) {
+            setFreeID(*present, findFreeID(id));
+        }
+        id.setFile(path); // The document may have got its file since.
+    }
+    if (QvExtension* const present = QvContentRegistry::getExtension(id)) {
+        followFileOfOwner(*present);
     }
 }
 
@@ -422,11 +429,16 @@ std::string ExtensionData::_getErrorString() const
     }
     QvExtension* const present = QvContentRegistry::getExtension(m_contentID);
     if (present && present != m_extension.get()) {
-        return error + "It is in memory already: " + QvContentPath(present, nullptr).getPath();
+        return error + kInMemoryAlready + QvContentPath(present, nullptr).getPath();
     }
     std::string const plugin = m_key.pluginName.empty() ? "your plug-in" : "plug-in " + m_key.pluginName + ".qvp";
     return error + "Unable to create " + m_key.category + "." + m_key.type + " extension.\nVerify that " + plugin +
            " is properly installed or inspect the log file for errors.";
+}
+
+bool ExtensionData::wasInMemoryAlready(QvExtension const& extension)
+{
+    return extension.getError().find(kInMemoryAlready) != std::string::npos;
 }
 
 // What follows when the whole file is read

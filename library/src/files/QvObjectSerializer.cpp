@@ -263,6 +263,11 @@ bool QvObjectSerializer::save(std::string const& fileName, int flags)
     if (auto const copy = copyFromInstance(*m_object)) {
         return QvObjectSerializer(copy->toObject()).save(path, flags);
     }
+    if (ExtensionData::wasInMemoryAlready(*m_object)) {
+        Qv::LogWarn("QvObjectSerializer: '%s' was in memory when it was read again, and is not whole. Cannot save.\n",
+            m_object->getName().c_str());
+        return false;
+    }
     QvObject const* const present = findLoadedObject(path);
     if (present && present != m_object.get()) {
         Qv::LogWarn("QvObjectSerializer: file '%s' is in memory. It contains '%s'. Cannot overwrite.\n", path.c_str(),

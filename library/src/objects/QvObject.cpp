@@ -381,7 +381,7 @@ void QvObject::_addExtensionToList(QvExtension* extension)
     }
     extension->_setOwner(this);
     Qv::AllSteps steps;
-    steps.run([&] { followFileOfOwner(*extension); });
+    steps.run([&] { makeDistinct(*extension); });
     steps.run([&] { QvContentRegistry::_updateOwner(extension, nullptr); });
 
     // A hook may have removed the child, or even added it again. Then `stay` is no longer kNew, and the listeners were

@@ -183,16 +183,41 @@ QvObject* getFileOwner(QvExtension const& extension)
 
 void followFileOfOwner(QvExtension& extension)
 {
-    QvObject const* const owner = getFileOwner(extension);
+    QvObject* const owner = getFileOwner(extension);
     if (!owner) {
         return;
     }
+    followFileOfOwner(*owner);
     QvContentID id = extension.getContentID();
     QvContentID const& ownerID = owner->getContentID();
     bool const isInInstance = !id.getAncestors().empty() || !ownerID.getAncestors().empty();
     if (!isInInstance && id.getFile() != ownerID.getFile()) {
         id.setFile(ownerID.getFile());
         setFreeID(extension, id);
+    }
+}
+
+void makeDistinct(QvExtension& added)
+{
+    QvExtension const* document = getFileOwner(added);
+    if (!document) {
+        return;
+    }
+    while (QvExtension const* const owner = getFileOwner(*document)) {
+        document = owner;
+    }
+    bool hasTwin = false;
+    visitExtensions(&added, [&](QvExtension* part) {
+        QvContentID const& id = part->getContentID();
+        if (hasTwin || !id.getAncestors().empty()) {
+            return;
+        }
+        auto const namesakes = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
+        hasTwin = std::any_of(namesakes.begin(), namesakes.end(),
+            [&](QvExtension const* other) { return isAtOrBelow(other, document) && !isAtOrBelow(other, &added); });
+    });
+    if (hasTwin) {
+        setFreeID(added, deriveID(added.getContentID()));
     }
 }
 
@@ -216,12 +241,15 @@ LentIDs* LentIDs::getCurrent()
 
 bool isFormerID(QvContentID const& stored, QvContentID const& present)
 {
-    auto const& ancestors = stored.getAncestors();
-    if (!stored.isRawIDSame(present) || ancestors.empty() != present.getAncestors().empty()) {
+    if (!stored.isRawIDSame(present)) {
         return false;
     }
+    auto const& ancestors = stored.getAncestors();
     if (ancestors.empty()) {
-        return stored.getFile().empty();
+        return stored.getFile().empty(); // Other processes name content in instances, too, by the raw id alone.
+    }
+    if (present.getAncestors().empty()) {
+        return false;
     }
     QvContentID const& instance = present.getAncestors().front();
     return ancestors.front() == instance || isFormerID(ancestors.front(), instance);

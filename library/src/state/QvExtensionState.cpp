@@ -6,6 +6,7 @@
 #include "extensions/ImplementationAs.h"
 #include "extensions/QvExtension.h"
 #include "objects/DerivedIDs.h"
+#include "objects/QvContentRegistry.h"
 #include "objects/SharedReference.h"
 
 #include <algorithm>
@@ -14,6 +15,33 @@
 #include <utility>
 
 namespace QvSim {
+
+namespace {
+
+bool isSameButFile(QvContentID const& left, QvContentID const& right)
+{
+    auto const& leftAncestors = left.getAncestors();
+    auto const& rightAncestors = right.getAncestors();
+    return left.isRawIDSame(right) && leftAncestors.empty() == rightAncestors.empty() &&
+           (leftAncestors.empty() || isSameButFile(leftAncestors.front(), rightAncestors.front()));
+}
+
+/// The content may have been saved to another file since the id was stored. Null when several extensions may be meant.
+QvExtension* findInOtherFile(QvContentID const& id)
+{
+    QvExtension* found = nullptr;
+    for (QvExtension* const candidate : QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords())) {
+        if (isSameButFile(id, candidate->getContentID())) {
+            if (found) {
+                return nullptr;
+            }
+            found = candidate;
+        }
+    }
+    return found;
+}
+
+} // namespace
 
 QvExtensionState::QvExtensionState()
     : mFieldBuffer(std::make_unique<StringStreamBuffer>())
@@ -75,9 +103,13 @@ void QvExtensionState::capture(QvExtension& extension)
 
 QvExtension* QvExtensionState::getExtension() const
 {
-    QvExtension* const target = mReference->getTarget();
+    if (QvExtension* const target = mReference->getTarget()) {
+        return target;
+    }
     // Read from a file, the reference may name the content by a former id.
-    return target ? target : findContent(mReference->getContentID());
+    QvContentID const& id = mReference->getContentID();
+    QvExtension* const former = findContent(id);
+    return former || id.isNull() ? former : findInOtherFile(id);
 }
 
 bool QvExtensionState::hasSameFields() const
