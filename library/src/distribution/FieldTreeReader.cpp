@@ -19,6 +19,7 @@
 #include "distribution/VectorSerializer.h"
 #include "extensions/QvExtension.h"
 #include "objects/QvContentPath.h"
+#include "objects/QvContentReference.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
 
@@ -51,6 +52,24 @@ void readOtherNumber(FieldBase& field, DataTypeEnum type, FixedRecord const& rec
     if (!bytes.hasFailed()) {
         field.copyValue(*stored);
     }
+}
+
+/// The path alone may lead to another extension, which has got the name since the record was written, or which has it
+/// in this process only.
+QvExtension* findExtension(
+    std::string const& path, std::pair<std::uint64_t, std::uint64_t> const& rawID, QvObject* root)
+{
+    QvExtension* const named = QvContentPath(path, root).getExtension();
+    if (named && named->getContentID().getRawIDAsWords() == rawID) {
+        return named;
+    }
+    auto const candidates = QvContentRegistry::getExtensionsFromRawID(rawID);
+    auto const renamed = std::find_if(
+        candidates.begin(), candidates.end(), [&](QvExtension* candidate) { return rootOf(candidate) == root; });
+    if (renamed != candidates.end()) {
+        return *renamed;
+    }
+    return named || candidates.empty() ? named : candidates.front();
 }
 
 /// True when the record replaces everything that the stored copy holds.
@@ -168,17 +187,13 @@ void FieldTreeReader::readExtension(Field<QvExtension*>* field, ByteReader& byte
     if (!field || bytes.hasFailed()) {
         return;
     }
-    QvExtension* extension = QvContentPath(m_text, rootOf(field->getOwnerExtension())).getExtension();
-    if (!extension) {
-        auto const candidates = QvContentRegistry::getExtensionsFromRawID({first, second});
-        if (candidates.begin() != candidates.end()) {
-            extension = *candidates.begin();
-        }
-    }
-    // When the content is missing here and the field already waits for the same content, setting null would end the
-    // waiting.
-    if (extension || field->getContentId().getRawIDAsWords() != std::pair(first, second)) {
+    if (QvExtension* const extension = findExtension(m_text, {first, second}, rootOf(field->getOwnerExtension()))) {
         field->setValue(extension);
+    } else if (field->getContentId().getRawIDAsWords() != std::pair(first, second)) {
+        // Processes send their content in any order: the field waits for an extension that is not here yet.
+        Field<QvExtension*> awaited;
+        awaited._takeReference(QvContentReference(QvContentID::createFromWords(first, second)));
+        *field = awaited;
     }
 }
 

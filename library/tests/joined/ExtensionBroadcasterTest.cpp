@@ -69,3 +69,52 @@ TEST(JoinedExtensionBroadcasterTest, WhoComesLaterGetsWhatWasPushedIntoLoadedObj
         expectAllToJoin(3);
     });
 }
+
+TEST(JoinedExtensionBroadcasterTest, PointersLeadToTheSamePartEverywhereAlsoWhenTwoHaveGotOneName)
+{
+    TemporaryFolder const folder;
+    std::string const path = folder.directory().file("port.qvscene").toNativePath();
+    ASSERT_TRUE(QvObjectSerializer(TestContent::makeBox("Port").get()).save(path, 0));
+    JoinedApplications::run(2, [&](JoinedApplications& processes) {
+        auto const find = [&](std::string const& name) -> QvExtension* {
+            auto const found = processes.application().findExtensionsByName(name.c_str(), true);
+            return found.empty() ? nullptr : found.front();
+        };
+        auto const push = [&](Qv::QvSmartPtr<QvExtension> const& extension) {
+            find("Port")->toObject()->add(extension.get());
+            EXPECT_TRUE(ExtensionBroadcaster(&processes.application()).pushExtension(extension.get()));
+        };
+        auto const runFrames = [&] {
+            for (int frame = 0; frame < 4; ++frame) {
+                processes.frame();
+            }
+        };
+        processes.joinAll(2);
+        processes.in(0, [&] {
+            processes.application().getSimulationFileManager()->loadObject(
+                path, "", QvMath::Matrix44T<double>::kIdentity);
+        });
+        runFrames();
+        Qv::QvSmartPtr<QvExtension> crane;
+        // Both add a crane at once: each process gives the other one's another name.
+        processes.everywhere([&] {
+            crane = TestContent::makePump("Crane");
+            crane->getInput("speed").setValue(processes.is(0) ? 10.0 : 11.0);
+            push(crane);
+        });
+        runFrames();
+        processes.everywhere([&] {
+            auto const pointing = TestContent::makePump(processes.is(0) ? "0" : "1");
+            TestContent::pumpOf(pointing.get()).target = crane.get();
+            push(pointing);
+        });
+        runFrames();
+        processes.everywhere([&] {
+            for (int i = 0; i < 2; ++i) {
+                QvExtension* const target = TestContent::pumpOf(find(std::to_string(i))).target.getValue();
+                ASSERT_TRUE(target);
+                EXPECT_EQ(target->getInput("speed").toReal(), 10.0 + i);
+            }
+        });
+    });
+}

@@ -209,6 +209,23 @@ TEST_F(ManyPumps, AreRestoredFromCopies)
     expectCapturedValues();
 }
 
+TEST(QvSimulationState, BringsBackAPointerAtAPartWhoseNameAnotherHasGot)
+{
+    auto const box = makeBox("Port");
+    auto const pump = makePump("Pump");
+    auto const crane = makePump("Crane");
+    box->add(pump.get());
+    box->add(crane.get());
+    auto& target = pumpOf(pump.get()).target;
+    target = crane.get();
+    QvSimulationState state;
+    state.add({pump.get()});
+    crane->setName("Old crane");
+    box->add(makePump("Crane").get());
+    state.restore();
+    EXPECT_EQ(target.getValue(), crane.get());
+}
+
 /// An object with a configuration that modifies the first of two pumps and removes the second.
 class ConfiguredContent : public testing::Test
 {
