@@ -18,7 +18,8 @@ class Configuration;
 class ConfigurationsState;
 
 /// While this object lives, the changes of the active configurations at or below an extension are taken back: files
-/// hold content without these changes. Belongs to the simulation thread.
+/// hold content without these changes. Those that were refused do not ask to be activated meanwhile: they could come
+/// before the active ones. Belongs to the simulation thread.
 class ConfigurationsPause
 {
 public:
@@ -32,6 +33,7 @@ private:
     ConfigurationsPause();
 
     std::vector<std::pair<Qv::QvSmartPtr<ConfigurationsState>, QvSim::QvSmartInterface<Configuration>>> m_paused;
+    std::vector<QvSim::QvSmartInterface<Configuration>> m_refused;
 };
 
 } // namespace QvContent

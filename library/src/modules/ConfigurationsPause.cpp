@@ -5,6 +5,9 @@
 #include "distribution/UnownedChanges.h"
 #include "objects/ExtensionTree.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace QvContent {
 
 ConfigurationsPause::ConfigurationsPause() = default;
@@ -16,13 +19,26 @@ ConfigurationsPause::ConfigurationsPause(QvSim::QvExtension* top)
     if (!top) {
         return;
     }
-    QvSim::visitExtensions(top, [this](QvSim::QvExtension* extension) {
+    Qv::QvSmartPtr<ConfigurationsState> present;
+    QvSim::visitExtensions(top, [&](QvSim::QvExtension* extension) {
         auto* const configuration = QvSim::implementationAs<Configuration>(extension);
-        if (configuration && configuration->m_state && configuration->isActive()) {
-            m_paused.emplace_back(configuration->m_state, configuration);
+        if (configuration && configuration->m_state) {
+            present = configuration->m_state;
+            if (configuration->isActive()) {
+                m_paused.emplace_back(present, configuration);
+            }
         }
     });
+    if (present) {
+        std::ranges::copy_if(
+            present->getConfigurations(), std::back_inserter(m_refused), [&](auto const& configuration) {
+                return configuration->m_activate.getValue() && !present->canActivate(configuration.get()).empty();
+            });
+    }
     QvSim::UnownedChanges const scope;
+    for (auto const& configuration : m_refused) {
+        configuration->m_activate = false;
+    }
     for (auto const& [state, configuration] : m_paused) {
         state->onRemoveConfiguration(configuration.get());
     }
@@ -31,13 +47,19 @@ ConfigurationsPause::ConfigurationsPause(QvSim::QvExtension* top)
 ConfigurationsPause::~ConfigurationsPause()
 {
     QvSim::UnownedChanges const scope;
-    for (auto const& [state, configuration] : m_paused) {
+    auto const resume = [](Configuration const& configuration, auto const& step) {
         try {
-            state->onAddConfiguration(configuration.get());
+            step();
         } catch (...) {
-            Qv::LogErrorNoThrow("Configuration: '%s' is active again, but an observer of its extensions has failed.\n",
-                configuration->getName().c_str());
+            Qv::LogErrorNoThrow("Configuration: '%s' is as before, but an observer of its extensions has failed.\n",
+                configuration.getName().c_str());
         }
+    };
+    for (auto const& [state, configuration] : m_paused) {
+        resume(*configuration, [&] { state->onAddConfiguration(configuration.get()); });
+    }
+    for (auto const& configuration : m_refused) {
+        resume(*configuration, [&] { configuration->m_activate = true; });
     }
 }
 

@@ -99,6 +99,7 @@ void ConfigurationsState::resume(Configuration& configuration)
 void ConfigurationsState::enter(Configuration& configuration, Qv::AllSteps& steps)
 {
     clearRequests(&configuration);
+    configuration.m_errors.clear();
     onReferencesChanged(&configuration);
     bool const isWanted = configuration.m_activate.getValue();
     if (isWanted != configuration.isActive()) {
