@@ -24,18 +24,20 @@ QvSim::QvExtension* findInFile(Qv::QvBaseReference const& place, QvPersistence::
 }
 
 /// A pointer in a JSON document: the place in the file, which people edit, and the id for an extension that is not in
-/// the file.
+/// the file, or is part of an instance there.
 struct PlaceAndID
 {
     Qv::QvBaseReference place;
-    QvSim::QvContentReference reference;
+    QvSim::QvContentID id;
 
     template <class Archive>
     void serialize(Archive& archive, unsigned int version)
     {
         place.serialize(archive, version);
-        if (Archive::is_loading::value || reference.isSet()) {
+        if (Archive::is_loading::value || !id.isNull()) {
+            QvSim::QvContentReference reference(id);
             archive& make_nvp("Reference", reference);
+            id = reference.getContentID();
         }
     }
 
@@ -46,17 +48,18 @@ struct PlaceAndID
 void setFieldValue(Field<QvSim::QvExtension*>& field, PlaceAndID const& stored, QvPersistence::QvFile* file)
 {
     QvSim::QvExtension* extension = findInFile(stored.place, file);
-    QvSim::QvContentID const& id = stored.reference.getContentID();
-    bool const isElsewhere = !extension && !stored.isNull() && !id.isNull();
-    if (isElsewhere) {
-        extension = QvSim::findContent(id);
+    // The parts of an instance have their names from another file, which may have given them to others since.
+    bool const isInFile = extension && extension->getContentID().getAncestors().empty();
+    bool const isElsewhere = !isInFile && !stored.isNull() && !stored.id.isNull();
+    if (QvSim::QvExtension* const known = isElsewhere ? QvSim::findContent(stored.id) : nullptr) {
+        extension = known;
     }
     // Setting null would end the waiting of a field whose extension is missing.
     if (extension || field.getValue()) {
         field.setValue(extension);
     }
     if (isElsewhere && !extension) {
-        field._takeReference(stored.reference);
+        field._takeReference(QvSim::QvContentReference(stored.id));
     }
 }
 
@@ -160,7 +163,7 @@ void serializeFieldValue(Archive& archive, std::string const& name, Field<QvSim:
         if (field.getValue() || id.isNull()) {
             stored.place = Qv::QvBaseReference(field.getValue(), file, true);
         }
-        stored.reference = id;
+        stored.id = id;
         serializeStored();
     } else if (QvPersistence::isStored(archive, name.c_str())) {
         serializeStored();
