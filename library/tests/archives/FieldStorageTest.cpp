@@ -220,16 +220,8 @@ TEST(FieldStorage, ExtremeValuesComeBack)
     storeLimits<short>();
     storeLimits<unsigned short>();
     storeLimits<double>();
-    storeValues<std::string>(
-        {"", " ", "a\r\n\tb\n", "\x01\x1f\x7f", std::string("a\0b", 3), "<a>&amp;\"']]>", "\\u0041", "\xc3\xa4"});
-    // JSON has no form for what is no UTF-8.
-    std::string const text = "\xe4\xff";
-    throughBinaryAndXml([&](auto& archive) { archive << make_nvp("text", text); },
-        [&](auto& archive) {
-            std::string copy;
-            archive >> make_nvp("text", copy);
-            EXPECT_EQ(copy, text);
-        });
+    storeValues<std::string>({"", " ", "a\r\n\tb\n", "\x01\x1f\x7f", std::string("a\0b", 3), "<a>&amp;\"']]>",
+        "\\u0041", "\xc3\xa4", "5 m\xb3 of sand", "\xe4\xff", " : \n   {"});
 }
 
 /// What stays of fields that lie in a container already and read themselves, as members of a plug-in's class do.
