@@ -19,8 +19,9 @@ std::unique_ptr<Container> cloneAsData(Container const& container);
 void _checkAndChangeFieldArrayifNecessary(Container* container);
 
 /// Copies the description, the dimension and the range. The target's value moves into that range: copy the value after
-/// this. False when an observer has destroyed one of the fields.
-bool copyDescription(FieldBase const& source, FieldBase& target);
+/// this. A range that would change a value which is to be kept is left out. False when an observer has destroyed one of
+/// the fields.
+bool copyDescription(FieldBase const& source, FieldBase& target, bool keepsValue);
 
 /// The field is the input, output or parameter container of its extension.
 bool isTopLevelContainer(FieldBase const* field);

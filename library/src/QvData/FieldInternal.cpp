@@ -55,6 +55,7 @@ FieldInternal& FieldInternal::operator=(FieldInternal const& other)
         return *this;
     }
     m_isInstanceData = false;
+    m_isTemporary = other.m_isTemporary;
     if (!other.m_internals) {
         delete m_internals.exchange(nullptr);
     } else {

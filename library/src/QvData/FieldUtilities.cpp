@@ -14,7 +14,16 @@ namespace QvData::FieldUtilities {
 namespace {
 
 template <class T>
-void copyRange(Field<T> const& source, Field<T>& target)
+bool isWithin(T const& value, std::pair<T, T> const& range)
+{
+    Field<T> limited;
+    limited.setValidRange(range.first, range.second);
+    limited = value;
+    return limited.getValue() == value;
+}
+
+template <class T>
+void copyRange(Field<T> const& source, Field<T>& target, bool keepsValue)
 {
     if constexpr (requires { target.clearValidRange(); }) {
         std::pair<T, T> range, former;
@@ -22,7 +31,7 @@ void copyRange(Field<T> const& source, Field<T>& target)
         bool const wasOn = target.getValidRange(former.first, former.second);
         if (!isOn) {
             target.clearValidRange();
-        } else if (!wasOn || !(range == former)) {
+        } else if ((!wasOn || !(range == former)) && (!keepsValue || isWithin(target.getValue(), range))) {
             target.setValidRange(range.first, range.second);
         }
     }
@@ -58,7 +67,7 @@ void _checkAndChangeFieldArrayifNecessary(Container* container)
     }
 }
 
-bool copyDescription(FieldBase const& source, FieldBase& target)
+bool copyDescription(FieldBase const& source, FieldBase& target, bool keepsValue)
 {
     NotificationScope const scope(&target, &source);
     target.setDescription(source.getDescription());
@@ -66,8 +75,8 @@ bool copyDescription(FieldBase const& source, FieldBase& target)
         target.setPhysicalDimension(source.getPhysicalDimension());
     }
     if (scope.goesOn() && typeid(source) == typeid(target)) {
-        FieldValueTypes::visit(
-            source, [&]<class T>(Field<T> const& typed) { copyRange(typed, static_cast<Field<T>&>(target)); });
+        FieldValueTypes::visit(source,
+            [&]<class T>(Field<T> const& typed) { copyRange(typed, static_cast<Field<T>&>(target), keepsValue); });
     }
     return scope.goesOn();
 }

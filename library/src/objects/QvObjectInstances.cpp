@@ -326,8 +326,16 @@ Qv::QvSmartPtr<QvExtension> cloneOf(CloneMap const& clones, QvContentID const& i
 
 void copyPointer(ExtensionField const& source, ExtensionField& target, CloneMap const& clones)
 {
-    if (auto const counterpart = cloneOf(clones, source.getContentId())) {
+    QvContentID id = source.getContentId();
+    auto const& ancestors = id.getAncestors();
+    if (auto const counterpart = cloneOf(clones, id)) {
         target.setValue(counterpart.get());
+    } else if (auto const instance = ancestors.size() == 2 ? cloneOf(clones, ancestors.front()) : nullptr) {
+        // The instance lacks the part. Its copy gets it, too, when the part comes back with the definition.
+        id.setParentID(instance->getContentID());
+        ExtensionField awaiting;
+        awaiting._takeReference(QvContentReference(id));
+        target.copyValue(awaiting);
     } else {
         // Copies the content id: the extension may not be loaded.
         target.copyValue(source);
@@ -396,11 +404,15 @@ void _syncContainer(Container const& source, Container& target, bool keepInstanc
     FieldList& instanceFields, FieldList& connectedFields)
 {
     bool const isArray = dynamic_cast<QvData::FieldArrayBase const*>(&source);
-    for (std::size_t i = 0; i < source.getChildren().size(); ++i) {
+    // An observer may put another field in the place of this one.
+    QvData::NotificationScope const scope(&target, &source);
+    FieldBase const* madeAnew = nullptr;
+    for (std::size_t i = 0; scope.goesOn() && i < source.getChildren().size(); ++i) {
         FieldBase const& from = *source.getChildren()[i];
         FieldBase* const to = findLike(target, i, from.getID());
+        bool const isOwnData = keepInstanceData && QvObject::isInstanceData(from);
         // What a class declares is described by the class.
-        if (to && (to->isDeletable() || isArray) && !QvData::FieldUtilities::copyDescription(from, *to)) {
+        if (to && (to->isDeletable() || isArray) && !QvData::FieldUtilities::copyDescription(from, *to, isOwnData)) {
             continue;
         }
         if (!to) {
@@ -413,12 +425,18 @@ void _syncContainer(Container const& source, Container& target, bool keepInstanc
                 _syncContainer(static_cast<Container const&>(from), static_cast<Container&>(*to), keepInstanceData,
                     clones, instanceFields, connectedFields);
             };
+            QvData::NotificationScope const below(to);
             if (auto* const connection = dynamic_cast<QvContent::ConnectionData*>(to)) {
                 connection->_edit(syncBelow);
             } else {
                 syncBelow();
             }
-        } else if (keepInstanceData && QvObject::isInstanceData(from)) {
+            if (scope.goesOn() && !below.goesOn() && madeAnew != &from) {
+                // A value decides what a group holds: now that it is right, the new group gets its other values.
+                madeAnew = &from;
+                --i;
+            }
+        } else if (isOwnData) {
             instanceFields.emplace_back(to);
         } else {
             if (!to->_getIncomingConnections().empty()) {
