@@ -1,11 +1,15 @@
 // How a setup takes over the content and the changed settings of another one.
 
 #include "Counterparts.h"
+#include "Qv/QvConnectionBase.h"
 #include "QvData/ContainerDiff.h"
+#include "QvData/WholeWork.h"
 #include "application/ApplicationConfigImplementation.h"
 #include "connections/ConnectionContainerExtension.h"
 #include "connections/ConnectionRecords.h"
 #include "extensions/QvExtensionFactory.h"
+#include "extensions/QvExtensionSorter.h"
+#include "modules/Configuration.h"
 #include "objects/ExtensionTree.h"
 #include "stations/QvSeat.h"
 
@@ -38,6 +42,8 @@ void mergeSettings(QvExtension const& from, QvExtension& to)
         mergeChanges("inputsDiff", *fresh->getInputContainer(), *from.getInputContainer(), *to.getInputContainer());
         mergeChanges("appConfigParamsDiff", *fresh->getParameterContainer(), *from.getParameterContainer(),
             *to.getParameterContainer());
+        // Connected fields show the values of their sources again.
+        Qv::transferValues(QvExtensionSorter::instance().getConnectionsTo(&to));
     }
 }
 
@@ -58,6 +64,14 @@ void mergeConnections(QvExtension const& from, QvExtension const& to)
     }
 }
 
+/// Each configuration has a list of its own, and so may each of several devices.
+bool isKnownByName(QvExtension const& child)
+{
+    return implementationAs<QvContent::Configuration>(&child) ||
+           (!implementationAs<Connections>(&child) &&
+               child.getOwner()->findExtensionsByKey(child.getCreationKey(), false).size() > 1);
+}
+
 /// The extensions of this setup with the same type as `child`, to which merge() copies its settings. If there are none,
 /// as for every node and seat, merge() moves the child itself.
 HeldExtensions findCounterparts(QvExtension const& child, QvObject const& setup)
@@ -69,7 +83,11 @@ HeldExtensions findCounterparts(QvExtension const& child, QvObject const& setup)
     // Connections extensions are searched at the top only: that of a node cannot connect the content of the main setup.
     bool const isSearchedBelow = !implementationAs<Connections>(&child);
     auto const found = setup.findExtensionsByKey(key, isSearchedBelow);
-    return {found.begin(), found.end()};
+    HeldExtensions counterparts(found.begin(), found.end());
+    if (isKnownByName(child)) {
+        std::erase_if(counterparts, [&](auto const& other) { return other->getName() != child.getName(); });
+    }
+    return counterparts;
 }
 
 /// Inside an object that was merged, the same thing has the same type and name.
@@ -101,8 +119,11 @@ void mergeChildren(QvObject const& from, QvObject& to, HeldExtensions& merged, C
         }
         merged.push_back(child);
         counterparts[child.get()] = found.back();
-        if (child->toObject() && found.back()->toObject()) {
-            mergeChildren(*child->toObject(), *found.back()->toObject(), merged, counterparts, moved);
+        // Of several machines of one type only the same one takes over what the child holds.
+        auto const same = std::find_if(
+            found.begin(), found.end(), [&](auto const& other) { return other->getName() == child->getName(); });
+        if (child->toObject() && same != found.end() && (*same)->toObject()) {
+            mergeChildren(*child->toObject(), *(*same)->toObject(), merged, counterparts, moved);
         }
     }
 }
@@ -118,6 +139,7 @@ void ApplicationConfigImplementation::merge(Handle other)
     if (!source) {
         return;
     }
+    QvData::WholeWork work;
     mergeSettings(*source.getExtension(), *getProxy());
 
     QvObject& target = *getObjectProxy();
@@ -131,7 +153,10 @@ void ApplicationConfigImplementation::merge(Handle other)
             owner->remove(child.get());
         }
         if (implementationAs<QvSeat>(child.get())) {
-            addSeat(child);
+            Seat const present = getSeat(child->getName());
+            if (!addSeat(child) && present) {
+                counterparts[child.get()] = present.getExtension();
+            }
         } else {
             newOwner->add(child.get());
         }
@@ -141,6 +166,7 @@ void ApplicationConfigImplementation::merge(Handle other)
         redirectPointers(child.get(), counterparts);
         mergeConnections(*child, *counterparts.at(child.get()));
     }
+    work.finish();
 }
 
 } // namespace QvSim

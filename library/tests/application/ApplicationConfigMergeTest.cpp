@@ -3,6 +3,7 @@
 #include "SetupContent.h"
 #include "TestApplication.h"
 #include "connections/ConnectionContainerExtension.h"
+#include "modules/Configuration.h"
 
 #include <gtest/gtest.h>
 
@@ -120,4 +121,45 @@ TEST(ApplicationConfigMerge, LeadsPointersAndLinksIntoWhatItTakesOver)
 
     other->apply(application.get());
     EXPECT_TRUE(isWhole(*ApplicationConfig::createFromApplication(application.get())));
+}
+
+/// A user may choose the same preset twice, and presets may bring more of what the setup has.
+TEST(ApplicationConfigMerge, KeepsApartWhatOnlyHasTheSameType)
+{
+    using QvContent::Configuration;
+    auto const addConfiguration = [](ApplicationConfig& setup, char const* name, QvExtension* listed) {
+        auto const configuration = QvExtensionFactory::create(Configuration::kFactoryKey);
+        configuration->setName(name);
+        setup.addExtension(configuration.get());
+        implementationAs<Configuration>(configuration.get())
+            ->addReference(QvSmartInterface<IExtension>(listed), QvContent::eConfigurationAction::kModify);
+    };
+    auto const setup = makeSetup();
+    auto const pump = TestContent::makePump("pump");
+    setup->addExtension(pump.get());
+    addConfiguration(*setup, "night", pump.get());
+
+    auto const other = makeSetup("Other");
+    other->addSeat(makeSeat("left"));
+    for (char const* const name : {"first", "second"}) {
+        auto const pointer = make<Pointer>(name);
+        other->addExtension(pointer.get());
+        implementationAs<Pointer>(pointer.get())->target =
+            name == std::string("first") ? other->getSeats()[0].getExtension() : pointer.get();
+    }
+    addConfiguration(*other, "rain", other->getExtensions()[0].get());
+
+    setup->merge(other);
+    setup->merge(other);
+    ASSERT_EQ(namesOf(setup->getExtensions()), (Names{"pump", "night", "first", "second", "rain"}));
+    auto const& extensions = setup->getExtensions();
+    auto const listedBy = [&](std::size_t i) {
+        return implementationAs<Configuration>(extensions[i].get())
+            ->getReferencedExtensions()[0]
+            .extension.getExtension();
+    };
+    EXPECT_EQ(listedBy(1), pump.get());
+    EXPECT_EQ(listedBy(4), extensions[2].get());
+    EXPECT_EQ(implementationAs<Pointer>(extensions[2].get())->target.getValue(), setup->getSeats()[0].getExtension());
+    EXPECT_EQ(implementationAs<Pointer>(extensions[3].get())->target.getValue(), extensions[3].get());
 }
