@@ -126,6 +126,8 @@ public:
         }
         m_children.erase(entry);
         mobileChild->setParentTransform(Matrix::kIdentity);
+        // No module manages the child any more: in an application that simulates, its observers are not called.
+        mobileChild->_onIMobileInputChanged();
     }
 
     /// The observers of the children may change the list, or move this object again: the inner call then reaches all

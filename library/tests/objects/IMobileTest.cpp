@@ -2,6 +2,7 @@
 
 #include "Qv/QvConnectionBase.h"
 #include "extensions/QvExtensionSorter.h"
+#include "extensions/QvInputOutputContainer.h"
 #include "extensions/QvSmartInterface.h"
 #include "objects/IObject.h"
 #include "objects/QvVersioningRegistry.h"
@@ -136,6 +137,8 @@ TEST_F(IMobileTest, TakesItsMobileChildrenAlong)
     m_parent->setLocalTransform(translation(2, 0, 0));
     EXPECT_EQ(worldOf(*m_child), translation(2, 1, 0));
 
+    // As in an application that simulates, when no module manages the child any more.
+    m_extension->getFieldsContainer()->setApplicationModeIsEditing(false);
     m_object->remove(m_extension);
     EXPECT_EQ(worldOf(*m_child), translation(0, 1, 0));
     m_parent->setLocalTransform(translation(3, 0, 0));
