@@ -1,5 +1,6 @@
 #include "monitoring/QvProfilerImpl.h"
 
+#include "Qv/AllSteps.h"
 #include "Qv/QvArray.h"
 #include "Qv/QvRefCount.h"
 #include "QvPlatform/Log.h"
@@ -636,21 +637,28 @@ void QvProfilerImpl::add(QvExtension* extension)
     }
     m_collectorsThread = Qv::QvThreadGetID();
     collector->m_addedToProfiler = true;
-    collector->onAddedToProfiler();
+    // A hook that fails keeps the collector from nothing, and leaves none behind that may soon be gone.
+    Qv::AllSteps steps;
+    steps.run([&] { collector->onAddedToProfiler(); });
     m_collectors.add(collector);
     m_dirty = true;
-    std::lock_guard const lock(m_settingsLock);
-    if (!m_listener) {
-        m_listener = std::make_unique<QvProfilerImplListener>(*this);
+    {
+        std::lock_guard const lock(m_settingsLock);
+        if (!m_listener) {
+            m_listener = std::make_unique<QvProfilerImplListener>(*this);
+        }
     }
+    steps.finish();
 }
 
 void QvProfilerImpl::remove(QvExtension* extension)
 {
     if (auto* const collector = implementationAs<IProfilingDataCollector>(extension)) {
         collector->m_addedToProfiler = false;
-        collector->onRemovedFromProfiler();
+        Qv::AllSteps steps;
+        steps.run([&] { collector->onRemovedFromProfiler(); });
         _forget(collector);
+        steps.finish();
     }
 }
 
@@ -694,14 +702,16 @@ void QvProfilerImpl::applySwitches()
     if (!forAll && switches.empty()) {
         return;
     }
+    Qv::AllSteps steps;
     m_collectors.forEachRemaining([&](IProfilingDataCollector* collector) {
         auto const single = switches.find(collector->_getExtensionName());
         if (single != switches.end()) {
-            collector->m_enable.setValue(single->second);
+            steps.run([&] { collector->m_enable.setValue(single->second); });
         } else if (forAll) {
-            collector->m_enable.setValue(*forAll);
+            steps.run([&] { collector->m_enable.setValue(*forAll); });
         }
     });
+    steps.finish();
 }
 
 bool QvProfilerImpl::isAnyCollectorEnabled()

@@ -33,7 +33,19 @@ public:
         }
     }
 
+    void onAddedToProfiler() override { callHook(); }
+
+    void onRemovedFromProfiler() override { callHook(); }
+
+    void callHook() const
+    {
+        if (fails) {
+            Qv::LogError("The window does not answer.");
+        }
+    }
+
     std::set<std::string> names;
+    bool fails = false;
 };
 
 struct ProfilerModuleTest : testing::Test
@@ -84,6 +96,35 @@ TEST_F(ProfilerModuleTest, MeasuresTheFramesOfAnApplicationForItsCollectors)
 
     profiler().enableProfiling(true);
     application->remove(extension.get());
+    EXPECT_TRUE(measure().empty());
+}
+
+TEST_F(ProfilerModuleTest, CollectorsThatFailComeAndGoLikeOthers)
+{
+    application->add(extension.get());
+    Qv::QvSmartPtr<QvExtension> failing(new QvExtension);
+    auto* const failingCollector = new Collector(failing.get());
+    failingCollector->fails = true;
+    application->add(failing.get());
+    EXPECT_FALSE(measure().empty());
+    EXPECT_FALSE(failingCollector->names.empty());
+
+    application->remove(failing.get());
+    failing = nullptr;
+    EXPECT_FALSE(measure().empty());
+}
+
+TEST_F(ProfilerModuleTest, SwitchesAllCollectorsWhateverHappensToThoseWhoFollowOne)
+{
+    Qv::QvSmartPtr<QvExtension> const last(new QvExtension);
+    new Collector(last.get());
+    application->add(extension.get());
+    application->add(last.get());
+    auto const observer =
+        extension->getInput("Enable Profiling Data Collecting").addObserver([](QvData::FieldBase const&) {
+            Qv::LogError("Nobody can show this.");
+        });
+    EXPECT_ANY_THROW(profiler().enableProfiling(false));
     EXPECT_TRUE(measure().empty());
 }
 
