@@ -9,10 +9,13 @@ endforeach()
 install(TARGETS QvMath QvPlatform QvFoundation QvArchives EXPORT QvFoundationTargets
   LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
 # Plug-ins lie beside the libraries, where the plug-in manager looks for them.
-get_property(plugins DIRECTORY plugins PROPERTY BUILDSYSTEM_TARGETS)
-if(plugins)
-  install(TARGETS ${plugins} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
-endif()
+get_property(targets DIRECTORY plugins PROPERTY BUILDSYSTEM_TARGETS)
+foreach(target ${targets})
+  get_target_property(type ${target} TYPE)
+  if(type STREQUAL "MODULE_LIBRARY") # Not the tests.
+    install(TARGETS ${target} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+  endif()
+endforeach()
 foreach(folder math platform library)
   install(DIRECTORY ${folder}/include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/QvFoundation)
 endforeach()
