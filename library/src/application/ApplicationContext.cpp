@@ -159,8 +159,7 @@ void ApplicationContext::executeLater(std::function<void()> function) const
 {
     if (m_data) {
         std::lock_guard const lock(m_data->m_executeLaterMutex);
-        if (m_data->m_executeLaterManager) {
-            m_data->m_executeLaterManager->executeLater(std::move(function));
+        if (m_data->m_executeLaterManager && m_data->m_executeLaterManager->executeLater(function)) {
             return;
         }
     }

@@ -232,7 +232,10 @@ void ApplicationObject::onRemoveFromApplication(QvApplication* application)
     services.m_metricsManager = nullptr;
     services.m_keyFrameManager = nullptr;
     services.m_simulationFileManager = nullptr;
-    setExecuteLaterManager(services, nullptr);
+    if (services.m_executeLaterManager) {
+        services.m_executeLaterManager->executeLastFunctions();
+        setExecuteLaterManager(services, nullptr);
+    }
     services.m_unitSystem = nullptr;
     services.m_remoteAccessManager = nullptr;
     services.m_python3Manager = nullptr;

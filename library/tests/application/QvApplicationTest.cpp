@@ -17,14 +17,18 @@
 #include "extensions/RegisterType.h"
 #include "extensions/TypeUuids.h"
 #include "objects/QvContentDispatcher.h"
+#include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <cmath>
 #include <functional>
+#include <future>
 #include <limits>
+#include <memory>
 #include <sstream>
 #include <stdexcept>
 #include <string>
@@ -664,6 +668,7 @@ TEST_F(ApplicationTest, OtherThreadsSendRequestsUntilAfterItsEnd)
 {
     constexpr int kRequests = 200;
     std::atomic<int> functions = 0;
+    std::atomic<int> calls = 0;
     std::atomic<bool> hasEnded = false;
     auto const context = m_application->getApplicationContext();
     std::thread requests([&] {
@@ -677,9 +682,10 @@ TEST_F(ApplicationTest, OtherThreadsSendRequestsUntilAfterItsEnd)
         }
         m_application->sendExitApplicationRequest(QvApplication::kExitAll);
     });
+    int queued = 0;
     std::thread work([&] {
-        while (!hasEnded) {
-            context.executeLater([] {});
+        for (; !hasEnded; ++queued) {
+            context.executeLater([&] { ++calls; });
             EXPECT_GE(context.getSimulationTime(), 0.0);
         }
     });
@@ -690,6 +696,60 @@ TEST_F(ApplicationTest, OtherThreadsSendRequestsUntilAfterItsEnd)
     std::thread([&] { m_application = nullptr; }).join();
     hasEnded = true;
     work.join();
+    EXPECT_EQ(calls, queued);
+}
+
+/// While it answers one of them, the other one asks again.
+TEST_F(ApplicationTest, ItEndsAlthoughOtherThreadsGoOnAsking)
+{
+    std::atomic<bool> hasEnded = false;
+    auto const ask = [&, context = m_application->getApplicationContext()] {
+        while (!hasEnded) {
+            auto const answer = std::make_shared<std::promise<void>>();
+            context.executeLater([answer] {
+                std::this_thread::sleep_for(std::chrono::milliseconds(5));
+                answer->set_value();
+            });
+            answer->get_future().wait();
+        }
+    };
+    std::thread one(ask);
+    std::thread other(ask);
+    for (int i = 0; i < 5; ++i) {
+        m_application->update();
+    }
+    m_application = nullptr;
+    hasEnded = true;
+    one.join();
+    other.join();
+}
+
+TEST_F(ApplicationTest, ItEndsWithAListenerThatSendsItsEventAgain)
+{
+    static QvSim::EventId const tick = QvSim::EventManager::createEventId("ApplicationTest: Tick");
+    QvSim::EventManager& events = *m_application->getApplicationContext().getEventManager();
+    auto const sendAgain = [&](QvSim::EventData const&) { events.sendEvent(tick, {}); };
+    auto const clock = events.registerListener(tick, sendAgain);
+    events.sendEvent(tick, {});
+    m_application->update();
+    m_application = nullptr;
+    // Other threads may still hold the manager.
+    EXPECT_TRUE(events.sendEvent(tick, {}));
+}
+
+/// Its connections may be in use there.
+TEST_F(ApplicationTest, WhatWasInItEndsOnItsThread)
+{
+    Qv::QvSmartPtr<QvExtension> extension(new QvExtension);
+    Qv::QvWeakPtr<QvExtension> const weak(extension.get());
+    QvSim::QvContentID const id = extension->getContentID();
+    m_application->add(extension.get());
+    m_application->remove(extension.get());
+    std::thread([last = std::move(extension)]() mutable { last = nullptr; }).join();
+    EXPECT_FALSE(weak.valid());
+    EXPECT_NE(QvSim::QvContentRegistry::getExtension(id), nullptr);
+    m_application->update();
+    EXPECT_EQ(QvSim::QvContentRegistry::getExtension(id), nullptr);
 }
 
 TEST_F(ApplicationTest, ItMayBeMadeAgain)
