@@ -8,7 +8,7 @@
 namespace Qv {
 
 /// A thread that waits for other threads. All such waits of the process are compared, so that no two threads wait for
-/// each other. Lives on the stack of the thread that waits. Any thread may call.
+/// each other. Made by the thread that waits. Any thread may call.
 class ThreadWait
 {
 public:
@@ -24,6 +24,8 @@ public:
 
     /// The other thread has done one of the things for which it is awaited.
     void onDone(std::uint64_t other);
+    /// All others have.
+    void end();
     bool isOver() const;
 
 private:

@@ -9,7 +9,7 @@ namespace QvSim {
 /// destroyed.
 ///
 /// Any thread may destroy the last copy, which waits until no other thread is in the callback. So the thread must not
-/// hold a lock that the callback needs.
+/// hold a lock that the callback needs, and the callback must not wait for the thread.
 class EventListener
 {
 public:

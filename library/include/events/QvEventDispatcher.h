@@ -45,8 +45,8 @@ public:
     static void sendEventLocallyAndRemotelyImmediately(QvSimEvent event);
     static void sendEventRemotely(QvSimEvent event);
     static void sendEventRemotelyImmediately(QvSimEvent event);
-    /// Delivers on the dispatch thread and returns when that is done. While the dispatch thread itself waits for a call
-    /// that this thread is in, the event is delivered here.
+    /// Delivers on the dispatch thread and returns when that is done. Without an application, or while the dispatch
+    /// thread itself waits for a call that this thread is in, the event is delivered here.
     static void sendEventLocallyImmediatelyBlocking(QvSimEvent const& event);
     static void sendEventImplementation(QvSimEvent&& event, bool immediate, bool local, bool remote);
 

@@ -9,6 +9,12 @@
 #include <typeinfo>
 #include <vector>
 
+namespace Qv {
+
+class ThreadWait;
+
+} // namespace Qv
+
 namespace QvSim {
 
 /// An event on its way: id, payload, sender, an optional delay, and a signal for senders that wait until the event is
@@ -66,7 +72,8 @@ public:
 
     /// The sender calls prepareDoneSignal, sends, and waits. The dispatcher gives the signal once the listeners have
     /// run, unless one of them disabled that: it then gives the signal itself when its work is done.
-    void prepareDoneSignal() const;
+    /// The signal also ends `wait`, which may be null.
+    void prepareDoneSignal(std::shared_ptr<Qv::ThreadWait> wait = {}) const;
     void waitForDoneSignal() const;
     void signalDone() const;
 

@@ -46,6 +46,12 @@ void ThreadWait::onDone(std::uint64_t other)
     }
 }
 
+void ThreadWait::end()
+{
+    std::lock_guard const lock(allWaits().mutex);
+    m_others.clear();
+}
+
 bool ThreadWait::isOver() const
 {
     std::lock_guard const lock(allWaits().mutex);

@@ -32,6 +32,10 @@ QvProfilingSectionInfo const* const kDelayedEventsSection =
 /// The limits of m_sparePayloads. Memory beyond them is freed.
 constexpr std::size_t kMostSparePayloads = 256;
 constexpr std::size_t kLargestSparePayload = 1024;
+/// At the end of an application, for listeners that throw, or answer an event with another.
+constexpr int kLastDeliveries = 100;
+/// No thread has this id.
+constexpr std::uint64_t kNobody = ~std::uint64_t(0);
 
 /// Frees a sender that waits for the event, whether it was delivered, failed or is dropped.
 void signalIfAutomatic(QvSimEvent const& event)
@@ -171,12 +175,20 @@ void QvEventDispatcher::sendEventRemotelyImmediately(QvSimEvent event)
 
 void QvEventDispatcher::sendEventLocallyImmediatelyBlocking(QvSimEvent const& event)
 {
-    std::uint64_t const dispatchThread = instance().m_dispatchThread;
-    if (dispatchThread != 0 && dispatchThread != Qv::QvThreadGetID()) {
-        Qv::ThreadWait const wait({dispatchThread});
-        if (!wait.isOver()) {
-            event.prepareDoneSignal();
+    QvEventDispatcher const& self = instance();
+    std::uint64_t const dispatchThread = self.m_dispatchThread;
+    if (self.m_externalControl && dispatchThread != Qv::QvThreadGetID()) {
+        auto const wait = std::make_shared<Qv::ThreadWait>(Qv::ThreadWait::Threads{dispatchThread});
+        if (!wait->isOver()) {
+            event.prepareDoneSignal(wait);
             sendEventLocally(event);
+            if (!self.m_externalControl) {
+                // The application has ended meanwhile, perhaps before it could see the event.
+                dispatchLocalEvents();
+                if (event.getDelay() != 0) {
+                    event.signalDone();
+                }
+            }
             Qv::YieldingLock::Pause const pause;
             event.waitForDoneSignal();
             return;
@@ -452,7 +464,12 @@ void QvEventDispatcher::_enableExternalControl(bool enable)
     // Also when a step throws, delayed events must be dropped: the next application would get them.
     Qv::AllSteps steps;
     steps.run(&dispatchRemoteEvents);
-    steps.run(&dispatchLocalEvents);
+    // What the listeners send meanwhile waits for the next delivery, as in the frames.
+    std::uint64_t const dispatchThread = self.m_dispatchThread.exchange(kNobody);
+    for (int i = 0; i < kLastDeliveries; ++i) {
+        steps.run(&dispatchLocalEvents);
+    }
+    self.m_dispatchThread = dispatchThread;
     self.discardDelayedEvents();
     steps.finish();
 }

@@ -1,5 +1,6 @@
 #include "events/QvSimEvent.h"
 
+#include "Qv/ThreadWait.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/Process.h"
 #include "events/QvSimEventID.h"
@@ -23,6 +24,7 @@ struct QvSimEvent::DoneSignal
 
     Qv::QvConditionVariable condition = Qv::QvConditionVariableCreate();
     Qv::QvMutex mutex = Qv::QvMutexCreate();
+    std::shared_ptr<Qv::ThreadWait> wait;
 };
 
 QvSimEvent::QvSimEvent(std::int32_t id)
@@ -130,7 +132,7 @@ bool QvSimEvent::readValue(void* value, std::size_t size, char const* typeName) 
     return true;
 }
 
-void QvSimEvent::prepareDoneSignal() const
+void QvSimEvent::prepareDoneSignal(std::shared_ptr<Qv::ThreadWait> wait) const
 {
     m_automaticDone = true;
     if (!m_doneSignal) {
@@ -138,6 +140,7 @@ void QvSimEvent::prepareDoneSignal() const
         m_doneCondition = m_doneSignal->condition;
         m_doneMutex = m_doneSignal->mutex;
     }
+    m_doneSignal->wait = std::move(wait);
 }
 
 void QvSimEvent::waitForDoneSignal() const
@@ -157,6 +160,9 @@ void QvSimEvent::signalDone() const
 {
     // Holds the signal: the waiting thread may destroy the event before the call returns.
     if (auto const signal = m_doneSignal) {
+        if (signal->wait) {
+            signal->wait->end();
+        }
         Qv::QvConditionVariableSignal(signal->condition);
     }
 }

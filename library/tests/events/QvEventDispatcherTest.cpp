@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <latch>
@@ -81,6 +82,8 @@ TEST(QvEventDispatcher, WithoutAnApplicationTheDispatchThreadDeliversAtOnce)
     EXPECT_EQ(heard, "L1");
     QvEventDispatcher::sendEventLocally(event('3'));
     EXPECT_EQ(heard, "L1L2L3");
+    std::thread([] { QvEventDispatcher::sendEventLocallyImmediatelyBlocking(event('4')); }).join();
+    EXPECT_EQ(heard, "L1L2L3L4");
 }
 
 TEST_F(QvEventDispatcherFrames, QueuedEventsComeInOrderBeforeThoseOfOtherProcesses)
@@ -268,4 +271,30 @@ TEST_F(QvEventDispatcherFrames, ABlockingSenderHoldsUpNobodyWhomItWaitsFor)
         sender.join();
     }
     EXPECT_EQ(m_heard, "LbLb");
+}
+
+/// Once its event is delivered, the dispatch thread may wait for the call that the sender is in.
+TEST_F(QvEventDispatcherFrames, ABlockingSenderWaitsNoLongerThanForItsEvent)
+{
+    struct Called
+    {
+    };
+    Listener const listener(m_heard, 'L');
+    Qv::SharedListeners<Called> list;
+    Called called;
+    list.add(&called);
+    std::atomic<bool> isOver = false;
+    std::thread sender([&] {
+        list.call(&called, [&](Called*) {
+            QvEventDispatcher::sendEventLocallyImmediatelyBlocking(event('b'));
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            isOver = true;
+        });
+    });
+    while (m_heard.empty()) {
+        QvEventDispatcher::preUpdate();
+    }
+    list.remove(&called);
+    EXPECT_TRUE(isOver);
+    sender.join();
 }
