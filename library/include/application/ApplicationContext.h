@@ -10,7 +10,8 @@ namespace QvSim {
 /// application's data. A context outside any application is detached: it answers fixed defaults. Where a service is
 /// missing, the getters marked so answer a null object that logs and does nothing, so callers need not test.
 ///
-/// Any thread may read; see ApplicationContextData.
+/// Any thread may read; see ApplicationContextData. The services end with the application, but for the event manager:
+/// other threads must not be in a call to one of them then.
 class ApplicationContext
 {
 public:

@@ -72,7 +72,7 @@ public:
     std::mutex m_nodeNameMutex;
     std::string m_nodeName;
     ErrorManager* m_errorManager = nullptr;
-    EventManager* m_eventManager = nullptr;
+    std::atomic<EventManager*> m_eventManager = nullptr;
     ControlPresetsManager* m_controlPresetsManager = nullptr;
     Profiler* m_profiler = nullptr;
     MetricsManager* m_metricsManager = nullptr;

@@ -6,7 +6,7 @@
 
 namespace QvSim {
 
-/// The application's event manager. The application owns it.
+/// The event manager of an application.
 ///
 /// Callbacks run outside the lock: they may register, drop handles and send, and end the manager.
 class EventManagerImplementation : public EventManager
@@ -14,6 +14,9 @@ class EventManagerImplementation : public EventManager
 public:
     EventManagerImplementation();
     ~EventManagerImplementation() override;
+
+    /// Ends all registrations, as the end of the manager does.
+    void reset();
 
     using EventManager::registerListener;
     [[nodiscard]] EventListener registerListener(EventId id, Callback callback) override;

@@ -117,7 +117,7 @@ std::shared_ptr<ConsoleService> ApplicationContext::getConsoleService() const
 
 EventManager* ApplicationContext::getEventManager() const
 {
-    return orNullObject(m_data ? m_data->m_eventManager : nullptr, sInvalidEventManager());
+    return orNullObject(m_data ? m_data->m_eventManager.load() : nullptr, sInvalidEventManager());
 }
 
 QvContent::KeyFrameManager* ApplicationContext::getKeyFrameManager() const

@@ -84,6 +84,13 @@ constexpr int kMostRemovals = 100;
 
 std::atomic<int> sLiveApplications = 0;
 
+/// One for all applications, because other threads may send with it until after the end of an application.
+EventManagerImplementation& eventManager()
+{
+    static auto& theManager = *new EventManagerImplementation;
+    return theManager;
+}
+
 /// Runs a step of the destructor, which has to go on when the step throws.
 template <class Step>
 void attempt(Step const& step) noexcept
@@ -152,7 +159,7 @@ void QvApplication::start()
     QvErrorHandler::Register();
     m_context = ApplicationContext(std::make_shared<ApplicationContextData>());
     ApplicationContextData& data = *m_context.getData();
-    data.m_eventManager = new EventManagerImplementation;
+    data.m_eventManager = &eventManager();
     QvErrorHandler::setEventManager(data.m_eventManager);
     data.m_errorManager = new ErrorManager(data.m_eventManager);
     data.m_syncMode = eSynchronizationMode::kSWAndVSync;
@@ -238,7 +245,8 @@ QvApplication::~QvApplication()
         delete std::exchange(data->m_kinematicRecorder, nullptr);
         // The error manager holds registrations with the event manager: it goes first.
         delete std::exchange(data->m_errorManager, nullptr);
-        delete std::exchange(data->m_eventManager, nullptr);
+        data->m_eventManager = nullptr;
+        eventManager().reset();
     }
     --sLiveApplications;
 }

@@ -219,14 +219,20 @@ void EventManagerImplementation::Registrations::listenEvent(QvSimEvent const& ev
 }
 
 EventManagerImplementation::EventManagerImplementation()
-    : m_ownListener(registerListener(QvApplication::kNewNetworkApplicationAddedEvent,
-          Callback([](EventData const&) { EventIDList::instance()._publishLocalEventIDs(); })))
 {
+    reset();
 }
 
 EventManagerImplementation::~EventManagerImplementation()
 {
     Registrations::instance().removeAll(this);
+}
+
+void EventManagerImplementation::reset()
+{
+    Registrations::instance().removeAll(this);
+    m_ownListener = registerListener(QvApplication::kNewNetworkApplicationAddedEvent,
+        Callback([](EventData const&) { EventIDList::instance()._publishLocalEventIDs(); }));
 }
 
 EventListener EventManagerImplementation::registerListener(EventId id, Callback callback)
