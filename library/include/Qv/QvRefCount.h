@@ -94,6 +94,11 @@ public:
         }
     }
 
+    using Deleter = void (*)(QvRefCount*);
+
+    /// Called in place of the deletion after the last release. For the object's constructor.
+    void setDeleter(Deleter deleter) noexcept { m_deleter = deleter; }
+
     /// The number of strong references.
     std::int32_t getRefCount() const noexcept { return std::max(m_refCount.load(std::memory_order_relaxed), 0); }
 
@@ -173,7 +178,7 @@ private:
         m_deleted.store(true, std::memory_order_release);
         notifySubscribers();
         // The object holds this block: both may be gone after this line.
-        delete std::exchange(m_owner, nullptr);
+        m_deleter(std::exchange(m_owner, nullptr));
     }
 
     /// Nobody can register any more, but a notification may end other registrations or move observers: the list is read
@@ -194,6 +199,7 @@ private:
     QvPlatform::Mutex m_mutex;
     std::atomic<bool> m_deleted{false};
     QvRefCount* m_owner;
+    Deleter m_deleter = [](QvRefCount* object) { delete object; };
 };
 
 inline QvRefCount::QvRefCount()

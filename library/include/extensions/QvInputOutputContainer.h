@@ -54,6 +54,9 @@ public:
 
     QvSim::ApplicationContext const& getApplicationContext() const { return m_applicationContext; }
 
+    /// Whether the extension is in an application or was in one.
+    bool _hasBeenInApplication() const { return m_hasBeenInApplication; }
+
     /// Moves the extension into an application or out of it.
     void _setApplicationContext(QvSim::ApplicationContext const& context);
 
@@ -193,6 +196,7 @@ private:
     /// The extension is registered with the sorter. Its application may have ended since, so the context does not tell
     /// that.
     bool m_inSorter = false;
+    bool m_hasBeenInApplication = false;
     /// The fields that changed while the extension was ignored: their observers are called when it is activated.
     mutable PendingFields m_pendingActivation;
     /// Containers that got new fields. reportNewFields() has their observers called on the simulation thread; until

@@ -16,6 +16,8 @@ ApplicationContext& ApplicationContextStaticHack::context = *new ApplicationCont
 
 namespace {
 
+constinit std::mutex sPresentMutex;
+
 template <class T>
 T* orNullObject(T* service, T& nullObject)
 {
@@ -23,6 +25,18 @@ T* orNullObject(T* service, T& nullObject)
 }
 
 } // namespace
+
+void ApplicationContextStaticHack::set(ApplicationContext const& present)
+{
+    std::lock_guard const lock(sPresentMutex);
+    context = present;
+}
+
+ApplicationContext ApplicationContextStaticHack::getOnAnyThread()
+{
+    std::lock_guard const lock(sPresentMutex);
+    return context;
+}
 
 ApplicationContext::ApplicationContext(std::shared_ptr<ApplicationContextData> data)
     : m_data(std::move(data))

@@ -180,7 +180,7 @@ void QvApplication::start()
         [context = m_context, root = QvWeakInterface<ApplicationObject>(m_rootObject.getExtension())](
             std::string const& text) { reportError(context, root, text); });
     QvSimulationFileManagerFacade::_setApplication(this);
-    ApplicationContextStaticHack::context = m_context;
+    ApplicationContextStaticHack::set(m_context);
     setSimulationFrameRate(kStartFrameRate);
     registerEventListeners();
     QvEventDispatcher::_setApplicationContext(m_context);
@@ -223,7 +223,7 @@ QvApplication::~QvApplication()
         attempt([&] { removeAllModules(); });
     }
     QvSimulationFileManagerFacade::_setApplication(nullptr);
-    ApplicationContextStaticHack::context = ApplicationContext();
+    ApplicationContextStaticHack::set({});
     QvEventDispatcher::_setApplicationContext(ApplicationContext());
     m_eventListeners.unregister();
     m_profilerModule = {};

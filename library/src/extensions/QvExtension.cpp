@@ -5,6 +5,8 @@
 #include "Qv/SharedValues.h"
 #include "QvData/FieldProducers.h"
 #include "QvPlatform/Log.h"
+#include "QvPlatform/QvThread.h"
+#include "application/ApplicationContextStaticHack.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvExtensionSorter.h"
@@ -96,12 +98,28 @@ std::shared_ptr<QvFactoryKey const> shareKey(QvFactoryKey const& key)
     return keys.share(key);
 }
 
+/// The simulation thread may be using the connections of an extension that was in an application: when another thread
+/// drops the last reference, it leaves the deletion to that thread.
+void deleteOnItsThread(Qv::QvRefCount* object)
+{
+    auto* const extension = static_cast<QvExtension*>(object);
+    if (extension->getFieldsContainer()->_hasBeenInApplication()) {
+        ApplicationContext const context = ApplicationContextStaticHack::getOnAnyThread();
+        if (context.isInApplication() && context.getSimulationThreadID() != Qv::QvThreadGetID()) {
+            context.executeLater([extension] { delete extension; });
+            return;
+        }
+    }
+    delete extension;
+}
+
 } // namespace
 
 QvExtension::QvExtension()
     : m_creationKey(shareKey({}))
     , m_contentID(QvContentID::createUnique())
 {
+    _getRefCountData()->setDeleter(&deleteOnItsThread);
     m_fields = new Qv::QvInputOutputContainer(this);
     QvContentRegistry::registerExtension(this);
 }

@@ -343,6 +343,7 @@ void QvInputOutputContainer::_setApplicationContext(QvSim::ApplicationContext co
         m_thread = QvThreadGetID();
     }
     if (m_applicationContext.isInApplication()) {
+        m_hasBeenInApplication = true;
         QvSim::QvExtensionSorter::instance().addExtension(m_owner);
         m_inSorter = true;
     }
