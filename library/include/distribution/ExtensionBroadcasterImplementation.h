@@ -1,12 +1,15 @@
 #pragma once
 
 #include "Qv/QvSmartPtr.h"
+#include "QvPlatform/Timer.h"
 #include "events/EventId.h"
 #include "events/EventListenerList.h"
 #include "objects/QvContentRegistry.h"
 
 #include <cstdint>
+#include <map>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace QvSim {
@@ -14,6 +17,7 @@ namespace QvSim {
 class EventData;
 class QvApplication;
 class QvExtension;
+class QvObject;
 class WaitingPushes;
 
 /// Copies extensions to the other processes of the simulation, takes their copies away again and keeps the content ids
@@ -50,12 +54,17 @@ public:
     void bringExtension(QvExtension& extension, std::uint32_t newcomer) const;
     /// Forgets all extensions; those on the other processes stay.
     void clear();
+    /// Pops what this process has pushed into the object. Call it when all processes unload the object: a push that
+    /// arrives after that would wait for the next object of the same id.
+    void popAllBelow(QvObject& object);
     /// The other processes have unloaded an object that this process does not have: drops the pushes that wait for it.
     void _forgetOwner(QvContentID const& id);
 
     /// The extension was made here from what another process pushed.
     bool _isReplicated(QvExtension const* extension) const;
     bool isShared(QvExtension const* extension) const;
+    /// Other processes may have more of the extension: this one lacks a plug-in.
+    bool isPartial(QvExtension const* extension) const;
 
     /// True while a push from another process is being applied: values that change meanwhile are no decisions of this
     /// process.
@@ -90,6 +99,8 @@ private:
         bool isReplicated = false;
         /// The process that had pushed the extension has gone.
         bool isAdopted = false;
+        /// Some of what was pushed could not be made here: a plug-in is missing.
+        bool isPartial = false;
     };
 
     static bool canBePushed(QvExtension const* extension);
@@ -98,6 +109,8 @@ private:
     Entry& entryOf(QvExtension const* extension);
     void moveEntry(QvContentID const& previousID, QvContentID const& id);
     void forgetTree(QvExtension* extension);
+    void notePopped(std::pair<std::uint64_t, std::uint64_t> const& rawID);
+    bool wasPopped(std::pair<std::uint64_t, std::uint64_t> const& rawID) const;
 
     QvApplication* m_application;
     /// The key is the present id. For each of them this listens to the registry.
@@ -108,6 +121,9 @@ private:
     /// Set while an id from another process is applied, which must not be sent back.
     bool m_applyingReceivedId = false;
     Qv::QvSmartPtr<WaitingPushes> m_waitingPushes;
+    /// The raw ids of extensions that were popped lately. A process that had not heard of it may still bring them.
+    std::map<std::pair<std::uint64_t, std::uint64_t>, Timer::Time> m_popped;
+    Timer::Time m_lastPoppedCheck;
 };
 
 } // namespace QvSim

@@ -40,6 +40,9 @@ EventId const ExtensionBroadcasterImplementation::kUpdateExtensionIdEvent =
 
 namespace {
 
+/// Seconds after which all processes have heard that an extension was popped.
+constexpr double kLongestPopDelay = 60.0;
+
 /// Null when no extension has the raw id, or several have it: nobody can tell then which one is meant.
 Qv::QvSmartPtr<QvExtension> findOnly(PushedIDs::RawID const& rawID)
 {
@@ -83,6 +86,8 @@ public:
         }
         return pushed.extension;
     }
+
+    bool hasMadeAll() const { return m_hasMadeAll; }
 
 private:
     /// The payload does not say which extensions are objects, and a type without a plug-in cannot be asked. So this
@@ -144,6 +149,7 @@ private:
             extension = makeNew(pushed);
         }
         if (!extension) {
+            m_hasMadeAll = false;
             return; // Its children would have no owner.
         }
         DynamicField::synchronize(*extension->getInputContainer(), pushed.dynamicFields[0]);
@@ -219,6 +225,7 @@ private:
     }
 
     std::function<void(QvExtension*)> m_onMade;
+    bool m_hasMadeAll = true;
     std::map<QvFactoryKey, Qv::QvSmartPtr<QvExtension>> m_prototypes;
 };
 
@@ -251,6 +258,7 @@ void ExtensionBroadcasterImplementation::clear()
         QvContentRegistry::removeListener(this, id);
     }
     m_entries.clear();
+    m_popped.clear();
     m_waitingPushes->clear();
 }
 
@@ -269,6 +277,12 @@ bool ExtensionBroadcasterImplementation::isShared(QvExtension const* extension) 
 {
     auto const entry = m_entries.find(extension->getContentID());
     return entry != m_entries.end() && entry->second.isFollowed;
+}
+
+bool ExtensionBroadcasterImplementation::isPartial(QvExtension const* extension) const
+{
+    auto const entry = m_entries.find(extension->getContentID());
+    return entry != m_entries.end() && entry->second.isPartial;
 }
 
 ExtensionBroadcasterImplementation::Entry& ExtensionBroadcasterImplementation::entryOf(QvExtension const* extension)
@@ -296,6 +310,22 @@ void ExtensionBroadcasterImplementation::forgetTree(QvExtension* extension)
     });
 }
 
+void ExtensionBroadcasterImplementation::notePopped(PushedIDs::RawID const& rawID)
+{
+    Timer::Time const now;
+    if (now - m_lastPoppedCheck >= kLongestPopDelay) {
+        m_lastPoppedCheck = now;
+        std::erase_if(m_popped, [&](auto const& popped) { return now - popped.second >= kLongestPopDelay; });
+    }
+    m_popped.insert_or_assign(rawID, now);
+}
+
+bool ExtensionBroadcasterImplementation::wasPopped(PushedIDs::RawID const& rawID) const
+{
+    auto const popped = m_popped.find(rawID);
+    return popped != m_popped.end() && Timer::Time() - popped->second < kLongestPopDelay;
+}
+
 // Sending
 
 bool ExtensionBroadcasterImplementation::canBePushed(QvExtension const* extension)
@@ -320,6 +350,7 @@ bool ExtensionBroadcasterImplementation::pushExtension(QvExtension* extension)
     if (!canBePushed(extension)) {
         return false;
     }
+    m_popped.erase(extension->getContentID().getRawIDAsWords());
     _sendPushExtensionEvent(extension);
     answerFor(extension);
     Qv::LogDebug("ExtensionBroadcaster: Pushing %s\n", extension->getName().c_str());
@@ -345,8 +376,28 @@ bool ExtensionBroadcasterImplementation::popExtension(QvExtension* extension)
         return false;
     }
     EventManagerInternal::sendEventRemotely(kPopExtensionEvent, EventData(_getPopData(extension)));
+    notePopped(extension->getContentID().getRawIDAsWords());
     forgetTree(extension);
     return true;
+}
+
+void ExtensionBroadcasterImplementation::popAllBelow(QvObject& object)
+{
+    std::vector<Qv::QvSmartPtr<QvExtension>> pushed;
+    visitChildren(
+        &object,
+        [&](QvExtension* below) {
+            auto const entry = m_entries.find(below->getContentID());
+            bool const isPushed = entry != m_entries.end() && entry->second.pushNumber != 0;
+            if (isPushed) {
+                pushed.emplace_back(below);
+            }
+            return !isPushed;
+        },
+        false);
+    for (auto const& extension : pushed) {
+        popExtension(extension.get());
+    }
 }
 
 std::vector<std::uint8_t> ExtensionBroadcasterImplementation::_getPushData(QvExtension* extension) const
@@ -444,6 +495,7 @@ void ExtensionBroadcasterImplementation::onExtensionIDChanged(QvExtension* exten
 
 void ExtensionBroadcasterImplementation::_onPushExtension(EventData const& data)
 {
+    m_popped.erase(PushedIDs::from(data.data()).extension);
     if (m_waitingPushes->keep(data.data())) {
         return;
     }
@@ -467,6 +519,9 @@ void ExtensionBroadcasterImplementation::onBringExtension(EventData const& data)
     std::memcpy(&newcomer, payload.data() + payload.size() - sizeof newcomer, sizeof newcomer);
     payload.resize(payload.size() - sizeof newcomer);
     PushedIDs const ids = PushedIDs::from(payload);
+    if (wasPopped(ids.extension)) {
+        return;
+    }
     bool const isForMe = newcomer == static_cast<std::uint32_t>(Process::getProcessID());
     Qv::QvSmartPtr<QvExtension> const present = findOnly(ids.extension);
     if (!present || (isForMe && !_isReplicated(present.get()))) {
@@ -483,7 +538,12 @@ QvContentID ExtensionBroadcasterImplementation::getPushedID(std::vector<std::uin
 Qv::QvSmartPtr<QvExtension> ExtensionBroadcasterImplementation::_processPushEvent(
     std::vector<std::uint8_t> const& payload)
 {
-    return Receiver([this](QvExtension* made) { entryOf(made).isReplicated = true; }).receive(payload);
+    Receiver receiver([this](QvExtension* made) { entryOf(made).isReplicated = true; });
+    Qv::QvSmartPtr<QvExtension> const extension = receiver.receive(payload);
+    if (extension && !receiver.hasMadeAll()) {
+        entryOf(extension.get()).isPartial = true;
+    }
+    return extension;
 }
 
 void ExtensionBroadcasterImplementation::_onPopExtension(EventData const& data)
@@ -498,6 +558,7 @@ Qv::QvSmartPtr<QvExtension> ExtensionBroadcasterImplementation::_processPopEvent
     std::vector<std::uint8_t> const& payload)
 {
     PushedIDs const ids = PushedIDs::from(payload);
+    notePopped(ids.extension);
     m_waitingPushes->forget(ids.extension);
     Qv::QvSmartPtr<QvExtension> const extension = findOnly(ids.extension);
     if (extension && ids.owner != PushedIDs::RawID()) {

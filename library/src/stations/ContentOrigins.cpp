@@ -24,11 +24,13 @@ constexpr double kCheckPeriod = 1.0;
 /// process was only busy, a newcomer gets the content twice and keeps what it got first.
 constexpr double kAdoptionDelay = 5.0;
 
-/// The events that bring an extension from another process.
-std::array<std::int32_t, 2> pushEvents()
+using Broadcaster = ExtensionBroadcasterImplementation;
+
+/// The events that bring an extension from another process, and the one that changes its id.
+std::array<std::int32_t, 3> followedEvents()
 {
-    using Broadcaster = ExtensionBroadcasterImplementation;
-    return {Broadcaster::kPushExtensionEvent.getValue(), Broadcaster::kBringExtensionEvent.getValue()};
+    return {Broadcaster::kPushExtensionEvent.getValue(), Broadcaster::kBringExtensionEvent.getValue(),
+        Broadcaster::kUpdateExtensionIdEvent.getValue()};
 }
 
 /// The sender of an event is a text like "host:4711".
@@ -51,14 +53,14 @@ bool contains(std::vector<Monitoring::QvProcessID> const& processes, Monitoring:
 ContentOrigins::ContentOrigins(QvApplication& application)
     : m_application(application)
 {
-    for (std::int32_t const event : pushEvents()) {
+    for (std::int32_t const event : followedEvents()) {
         QvEventDispatcher::registerListener(event, this);
     }
 }
 
 ContentOrigins::~ContentOrigins()
 {
-    for (std::int32_t const event : pushEvents()) {
+    for (std::int32_t const event : followedEvents()) {
         QvEventDispatcher::unregisterListener(event, this);
     }
 }
@@ -68,8 +70,15 @@ void ContentOrigins::listenEvent(QvSimEvent const& event)
     ByteReader bytes(event.constData().data(), event.constData().size());
     auto const first = bytes.get<std::uint64_t>();
     auto const second = bytes.get<std::uint64_t>();
-    if (!event.isFromMe() && !bytes.hasFailed()) {
+    if (event.ID() == Broadcaster::kUpdateExtensionIdEvent.getValue()) {
+        auto const next = bytes.get<std::array<std::uint64_t, 2>>();
+        if (auto sender = m_senders.extract({first, second}); sender && !bytes.hasFailed()) {
+            sender.key() = {next[0], next[1]};
+            m_senders.insert(std::move(sender));
+        }
+    } else if (!event.isFromMe() && !bytes.hasFailed()) {
         m_senders[{first, second}] = processOf(event);
+        m_waiting.erase({first, second});
     }
 }
 
@@ -114,10 +123,21 @@ void ContentOrigins::adoptLost(Senders const& senders, SystemProcessesMonitor co
         if (extensions.empty() || implementationAs<IDevice>(extensions.front())) {
             continue;
         }
-        if (!monitor.hasLost(process, kAdoptionDelay) || !broadcaster.adoptExtension(extensions.front())) {
+        if (!monitor.hasLost(process, kAdoptionDelay) || !isMyTurn(id, broadcaster.isPartial(extensions.front())) ||
+            !broadcaster.adoptExtension(extensions.front())) {
             m_senders.emplace(id, process);
         }
     }
+}
+
+/// A process that has only a part of the content leaves it to the others for a while: newcomers would get no more.
+bool ContentOrigins::isMyTurn(RawID const& id, bool isPartial)
+{
+    if (isPartial && Timer::Time() - m_waiting.try_emplace(id).first->second < kAdoptionDelay) {
+        return false;
+    }
+    m_waiting.erase(id);
+    return true;
 }
 
 SystemProcessesMonitor const* ContentOrigins::findMonitor() const

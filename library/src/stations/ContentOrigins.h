@@ -42,14 +42,18 @@ public:
 
 private:
     /// Processes, by the raw ids of the extensions that they have sent.
-    using Senders = std::map<std::pair<std::uint64_t, std::uint64_t>, Monitoring::QvProcessID>;
+    using RawID = std::pair<std::uint64_t, std::uint64_t>;
+    using Senders = std::map<RawID, Monitoring::QvProcessID>;
 
     void removeLost(Devices const& devices, Senders const& senders, SystemProcessesMonitor const& monitor);
     void adoptLost(Senders const& senders, SystemProcessesMonitor const& monitor);
+    bool isMyTurn(RawID const& id, bool isPartial);
     SystemProcessesMonitor const* findMonitor() const;
 
     QvApplication& m_application;
     Senders m_senders;
+    /// Since when this process has left the content of a lost sender to the others.
+    std::map<RawID, Timer::Time> m_waiting;
     Timer::Time m_lastCheck;
 };
 
