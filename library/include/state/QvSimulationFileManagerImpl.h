@@ -67,6 +67,9 @@ public:
         QvWeakInterface<IObject> object;
         /// The request ends without the reports of processes that have not answered.
         bool canceled = false;
+        /// The same request may have loaded an object before, as this process has made it or has unloaded an object of
+        /// it. Reports of an unload may then be about the earlier object.
+        bool mayBeRepeated = false;
         eLoadingStatus globalStatus = eLoadingStatus::kUnknown;
         std::map<Monitoring::QvProcessID, eLoadingStatus> statusPerProcess;
     };
@@ -293,9 +296,6 @@ private:
     Timer::Time m_lastLossCheck;
     std::unique_ptr<LoadedObjectIndex> m_index;
     std::vector<RunningLoad*> m_runningLoads;
-    /// Names that this process was asked to unload before it had such an object, with the time. The load may still be
-    /// on its way here: then confirmAbsence() unloads the object.
-    std::map<std::string, Timer::Time> m_unheardObjects;
     /// Requests that failed or whose object was unloaded. They are kept until their file is loaded again.
     std::set<QvUuid> m_endedRequests;
     std::deque<Report> m_reports;

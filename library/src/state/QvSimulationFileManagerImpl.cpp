@@ -257,13 +257,11 @@ void QvSimulationFileManagerImpl::_leaveContent()
 
 void QvSimulationFileManagerImpl::_forgetContent()
 {
-    // The other processes keep their objects, so the requests must not wait for their reports.
-    Monitoring::QvProcessID const& self = Monitoring::QvProcessID::currentProcessID();
-    for (auto& [id, request] : m_requests) {
-        std::erase_if(request.statusPerProcess, [&](auto const& entry) { return entry.first != self; });
-    }
     Qv::AllSteps steps;
-    steps.run([&] { forEachLoadedName([this](std::string const& name) { _unloadObject(name, QvUuid::NullUuid()); }); });
+    steps.run([&] { _leaveContent(); });
+    for (auto& [id, request] : m_requests) {
+        setGlobalStatus(id, request, eLoadingStatus::kUnloaded);
+    }
     steps.run([&] { _clearPreLoadedObjects(); });
     steps.finish();
 }

@@ -115,6 +115,7 @@ QvObject* QvSimulationFileManagerImpl::_requestObjectLoad(
             EventManagerInternal::sendEventRemotelyImmediately(
                 FileManager::kLoadObject, EventData() << requestId << name << file << transform);
         });
+        m_requests[requestId].mayBeRepeated = true;
     }
     QvObject* object = nullptr;
     steps.run([&] { object = _loadObject(QvPlatform::File(file), name, requestId, transform); });
@@ -142,16 +143,20 @@ bool QvSimulationFileManagerImpl::_requestObjectUnload(std::string const& name, 
     Qv::AllSteps steps;
     if (m_application) {
         QvObject const* const object = getObject(name);
-        steps.run([&] {
-            EventManagerInternal::sendEventRemotelyImmediately(FileManager::kUnloadObject,
-                EventData() << (object ? m_index->getLoadName(*object) : name) << requestId);
-        });
+        std::string const loadName = object ? m_index->getLoadName(*object) : name;
+        EventData data;
+        data << loadName << requestId;
+        // The loads that this process has heard of: another one may have put a new object of the same name in their
+        // place.
+        for (auto const& [load, request] : m_requests) {
+            if (request.objectName == loadName) {
+                data << load;
+            }
+        }
+        steps.run([&] { EventManagerInternal::sendEventRemotelyImmediately(FileManager::kUnloadObject, data); });
     }
     bool isUnloaded = false;
     steps.run([&] { isUnloaded = unloadHere(name, requestId); });
-    if (!isUnloaded && !name.empty()) {
-        m_unheardObjects.insert_or_assign(name, Timer::Time());
-    }
     steps.finish();
     return isUnloaded;
 }
@@ -183,7 +188,13 @@ void QvSimulationFileManagerImpl::_processUnloadObjectEvent(EventData const& dat
         getApplicationContext().getData()->m_extensionBroadcaster->_forgetOwner(LoadedObjectIndex::makeID(loadName));
         // The object may have another name on this process.
         QvObject const* const object = m_index->findByLoadName(name);
-        unloadHere(object ? std::string(object->getName()) : name, requestId);
+        bool isMeant = !object || data._getRemainingSize() == 0;
+        for (QvUuid load = QvUuid::NullUuid(); !isMeant && readPayload(data, load);) {
+            isMeant = m_index->getRequests(*object).contains(load);
+        }
+        if (isMeant) {
+            unloadHere(object ? std::string(object->getName()) : name, requestId);
+        }
     }
 }
 
@@ -482,7 +493,11 @@ void QvSimulationFileManagerImpl::unloadFrom(QvObject& object, QvUuid const& req
     };
     for (QvUuid const& load : loads) {
         awaitReports(load);
+        m_requests[load].mayBeRepeated = true;
         attempt([&] { _changeLocalLoadingStatus(load, file, name, eLoadingStatus::kInProgress); });
+    }
+    if (m_application && !loads.empty()) { // The object leaves all processes.
+        attempt([&] { getApplicationContext().getData()->m_extensionBroadcaster->popAllBelow(object); });
     }
     attempt([&] { leaveApplication(object); });
     tell(kObjectAboutToUnloadID, Result::kRequestSucceeded);

@@ -168,9 +168,9 @@ void QvSimulationFileManagerImpl::_processLoadingStatusEvent(EventData const& da
     }
 }
 
-/// Another process has unloaded the object. The request ends only when every process reports kUnloaded, so this one
-/// reports it too if it never had the object. If this process was asked to unload the object before it came, it does so
-/// now.
+/// Another process has unloaded the object, so the request is over for all: it ends when every process reports
+/// kUnloaded. This one reports it too if it never had the object. If the object came after the call to unload it, it is
+/// unloaded now.
 void QvSimulationFileManagerImpl::confirmAbsence(QvUuid const& requestId)
 {
     auto const entry = m_requests.find(requestId);
@@ -180,11 +180,10 @@ void QvSimulationFileManagerImpl::confirmAbsence(QvUuid const& requestId)
     AssetInfo const& request = entry->second;
     QvObject const* const object = request.object ? request.object.getExtension()->toObject() : nullptr;
     if (object && m_index->contains(*object)) {
-        auto const unheard = m_unheardObjects.extract(m_index->getLoadName(*object));
-        if (unheard && Timer::Time() - unheard.mapped() < kLongestSilence) {
-            _unloadObject(requestId);
-            return;
+        if (!request.mayBeRepeated) {
+            unloadHere("", requestId);
         }
+        return;
     }
     auto const own = request.statusPerProcess.find(QvProcessID::currentProcessID());
     if (own == request.statusPerProcess.end() || own->second == eLoadingStatus::kUnknown ||
@@ -202,7 +201,8 @@ void QvSimulationFileManagerImpl::_onLoadingStatusChanged(QvUuid const& requestI
     }
     AssetInfo& request = m_requests[requestId];
     if (request.globalStatus == eLoadingStatus::kUnloaded && status == eLoadingStatus::kInProgress) {
-        request = {}; // A new load by the same request.
+        request.statusPerProcess.clear(); // A new load by the same request.
+        request.canceled = false;
     }
     if (request.statusPerProcess.empty()) {
         request.file = file;

@@ -183,6 +183,22 @@ TEST_F(FileManagerTest, AnObjectThatIsStillHeldIsTakenAgain)
     EXPECT_EQ(getNames(), Names());
 }
 
+TEST_F(FileManagerTest, AReportOfAFormerUnloadLeavesTheNewObjectAlone)
+{
+    InMemoryNetwork network;
+    QvUuid const request; // The content loader uses its requests again.
+    for (int load = 0; load < 2; ++load) {
+        manager().unloadObject("Digger");
+        manager()._requestObjectLoad(m_files.truck, "Digger", request, Matrix::kIdentity);
+    }
+    EventData const report = EventData() << request << m_files.truck << std::string("Digger") << std::string("other")
+                                         << 7 << static_cast<std::int32_t>(eLoadingStatus::kUnloaded);
+    network.channel().incoming.emplace_back(FileManager::kFileStatus.getValue(), "other", report.data());
+    m_application->update();
+    m_application->update();
+    EXPECT_EQ(getNames(), Names{"Digger"});
+}
+
 TEST_F(FileManagerTest, ModulesMayLoadAndUnloadInTheirHooks)
 {
     m_watcher->onNextUpdate = [&] {
