@@ -174,7 +174,9 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
 {
     auto const info = QvProcessInfo::fromEventData(data);
     QvProcessID const& id = info.getProcessID();
-    if (!m_knownCounts.contains(id)) {
+    bool const isNew = !m_knownCounts.contains(id);
+    bool const hadAnnounced = m_newApplicationAnnounced;
+    if (isNew) {
         logDetected(id);
     }
     m_knownCounts[id] = info.getKnownProcessesCount();
@@ -192,6 +194,14 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
     process.info.copyProcessInfoOnly(info);
     process.heard = {};
     steps.run([&] { _fireEventProcessesAliveChanged(); });
+    // Each of the two may have sent something before the other one could receive it, on a slow network or because one
+    // hung: then the announcement of this process or of the other one was missed.
+    if (isNew && info.isReceivingEvents() && hadAnnounced) {
+        steps.run([&] {
+            EventManagerInternal::sendEventLocally(QvApplication::kNewNetworkApplicationAddedEvent,
+                EventData() << static_cast<std::uint32_t>(id.getProcessID()));
+        });
+    }
     steps.finish();
     Qv::LogTrace("SimulatorMonitor: Received Spontaneous Alive Notice from %s:%d\n", id.getHostName().c_str(),
         id.getProcessID());
