@@ -24,10 +24,29 @@
 #include "objects/QvContentRegistry.h"
 #include "stations/IDevice.h"
 
+#include <algorithm>
+#include <cmath>
 #include <unordered_map>
 #include <utility>
 
 namespace QvSim {
+
+namespace {
+
+/// The master's simulation time. The frame has it as a float, which after some days is coarser than a time step. So the
+/// time is counted on from the last frame, within what the float may stand for.
+double timeOf(SlaveData const& frame, QvApplication const& application)
+{
+    double const told = frame.mSimulationTime;
+    double const precision = std::nextafter(frame.mSimulationTime, HUGE_VALF) - told;
+    auto const frames = static_cast<std::int32_t>(frame.mFrame - application.getFrame());
+    double const step = frames * application.getSimulationTimeStep();
+    double const counted = application.getSimulationTime() + step;
+    bool const goesOn = std::abs(counted - told) <= 2 * precision + std::abs(step);
+    return goesOn ? std::clamp(counted, told - precision / 2, told + precision / 2) : told;
+}
+
+} // namespace
 
 EventId const QvContentSerialization::kContentSerializationDumpState =
     EventManagerInternal::createInternalEventId("Debug: Dump Serialization State");
@@ -337,8 +356,9 @@ void QvContentSerialization::appendFullVectorFields(SlaveData& frame)
 void QvContentSerialization::restoreContentState(SlaveData& frame)
 {
     if (QvApplication* const application = m_context->mApplication) {
+        double const time = timeOf(frame, *application);
         application->setFrame(frame.mFrame);
-        application->setSimulationTime(frame.mSimulationTime);
+        application->setSimulationTime(time);
     }
     m_rules->addControlledFields();
     m_reader->read(frame);

@@ -261,6 +261,28 @@ TEST_F(NetworkRoleTest, ASlaveFollowsTheMastersFrame)
     EXPECT_FALSE(network.kinematic.sent);
 }
 
+/// After a month a float tells the time in steps of a quarter of a second.
+TEST_F(NetworkRoleTest, TheTimeOfASlaveFlowsAlsoAfterAMonth)
+{
+    Qv::QvSmartPtr<QvSim::QvExtension> extension;
+    TestNetwork& network = makeNetwork(extension);
+    m_application->setCommunicationModel(eCommunicationModel::kSlave);
+    m_application->add(extension.get());
+    SlaveData frame;
+    double former = 0;
+    for (int i = 0; i < 120; ++i) {
+        double const time = 30 * 86400 + i / 60.0;
+        frame.mFrame = static_cast<std::uint32_t>(i);
+        frame.mSimulationTime = static_cast<float>(time);
+        network.kinematic.incoming = frame;
+        m_application->update();
+        if (i > 60) {
+            EXPECT_NEAR(m_application->getSimulationTime() - former, 1 / 60.0, 1e-6);
+        }
+        former = m_application->getSimulationTime();
+    }
+}
+
 TEST_F(NetworkRoleTest, TheMastersFrameTellsWhatItsSlavesFollow)
 {
     Qv::QvSmartPtr<QvSim::QvExtension> extension;
