@@ -195,6 +195,8 @@ private:
 
     // For the simulation thread only.
     std::map<QvRole const*, RoleRecord> m_records;
+    /// Roles of the application whose id another one has. The first of them follows when that one leaves.
+    std::vector<Role> m_refusedRoles;
     std::map<QvSeat const*, SeatRecord> m_seatRecords;
     Qv::QvSmartPtr<QvContentDispatcher> m_contentDispatcher;
     Qv::QvSmartPtr<ContentListener> m_contentListener;

@@ -224,6 +224,7 @@ void QvRoleSeatModule::addRole(Role const& role)
     Qv::QvID const id = role->getID();
     if (getRoleById(id)) {
         Qv::LogWarn("QvRoleSeatModule: Already contains a role named %s.\n", id.str());
+        m_refusedRoles.push_back(role);
         return;
     }
     {
@@ -258,8 +259,10 @@ void QvRoleSeatModule::removeRole(Role const& role)
 {
     auto const record = m_records.find(role.get());
     if (record == m_records.end()) {
+        std::erase(m_refusedRoles, role);
         return;
     }
+    Qv::QvID const id = getIDOf(role);
     endObservers(record->second.observers);
     Features const hidden = std::move(record->second.hidden);
     m_records.erase(record);
@@ -285,6 +288,13 @@ void QvRoleSeatModule::removeRole(Role const& role)
         }
         showFeatures(hidden);
     });
+    auto const next = std::find_if(
+        m_refusedRoles.begin(), m_refusedRoles.end(), [&](Role const& refused) { return refused->getID() == id; });
+    if (next != m_refusedRoles.end()) {
+        Role const successor = *next;
+        m_refusedRoles.erase(next);
+        addRole(successor);
+    }
 }
 
 void QvRoleSeatModule::addSeat(Seat const& seat)
