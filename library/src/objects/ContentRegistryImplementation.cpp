@@ -206,7 +206,11 @@ bool ContentRegistryImplementation::leave(QvExtension* extension)
 
 bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, QvContentID const& previousID)
 {
-    if (!extension || previousID == extension->getContentID()) {
+    if (!extension) {
+        return false;
+    }
+    // The raw id may change alone: a preset from a copied file gets its runtime id as the raw one.
+    if (previousID == extension->getContentID() && previousID.isRawIDSame(extension->getContentID())) {
         return false;
     }
     Words const id = extension->getContentID().getRuntimeIDAsWords();
@@ -243,7 +247,9 @@ bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, Qv
     auto const held = Qv::holdIfOwned(extension);
     auto const tell = [&](Listener& listener) { listener.onExtensionIDChanged(extension, previousID); };
     _notifyListeners(id, tell);
-    _notifyListeners(previous, tell);
+    if (previous != id) {
+        _notifyListeners(previous, tell);
+    }
     if (rawID != id && rawID != previous) {
         // References may wait for the raw id, see enter().
         _notifyListeners(rawID, tell);
