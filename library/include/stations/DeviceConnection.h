@@ -28,8 +28,8 @@ class QvExtension;
 /// a new line gives its destination a first value: when its own lever is held, or when no lever is held that leads
 /// there.
 ///
-/// The master alone drives machines: the slaves get the inputs of machines with the frames. Every process drives the
-/// inputs of devices and of local extensions itself.
+/// The master alone drives machines, and not in playback: the slaves get the inputs of machines with the frames. Every
+/// process drives the inputs of devices and of local extensions itself.
 ///
 /// A device mapping owns it. Belongs to the simulation thread.
 class DeviceConnection
@@ -48,6 +48,8 @@ public:
     /// Lines that cannot be connected are left out and shown as errors of the mapping's extension. Observers keep the
     /// address of this object: do not move it after this call.
     void connect(QvExtension* mapping);
+    /// Lets new lines give their destinations a first value, once all mappings are connected.
+    void start();
     /// Ends all connections. The fields that connect() has made stay in the mapping's extension until the mapping
     /// removes them.
     void clear();
@@ -83,6 +85,7 @@ private:
     void observe(QvData::FieldBase const& field);
     void updateTransferFunctions();
     static void write(QvData::FieldBase const& value, Line const& line);
+    QvData::FieldBase const& restValueOf(Line const& line) const;
     /// Whether a modifier of any line is held.
     bool isShifted() const;
     static bool isLive(Line const& line, bool isShifted);
@@ -98,7 +101,7 @@ private:
     std::vector<Line> m_lines;
     std::vector<QvData::DelegateConnection> m_observers;
     Qv::QvArray<Qv::QvPointer<Qv::QvConnectionBase>> m_connections;
-    /// The value of a source that nobody touches. Null while the source is not connected.
+    /// Holds what restValueOf() returns. Null while the source is not connected.
     std::unique_ptr<QvData::FieldBase> m_restValue;
     bool m_transferFunctionsChanged = false;
 };

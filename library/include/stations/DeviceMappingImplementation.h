@@ -56,6 +56,10 @@ public:
     void update();
     /// Connects these two, also when the mapping is not dirty.
     void update(QvSmartInterface<QvContent::ControlInterface> controlInterface, QvSmartInterface<IDevice> device);
+    /// The two halves of an update. The lines drive nothing before start(), which has to wait until all mappings are
+    /// connected: only then is it known which levers are held.
+    void connect();
+    void start();
 
     /// The source and the destination of a line; null for a field that the device or the control interface lacks, which
     /// the mapping then shows as an error.
@@ -73,6 +77,7 @@ private:
     /// The first line decides for which control interface and which device the mapping is made. Warns when a later line
     /// belongs to others.
     void expect(QvExtension const& controlInterface, QvExtension const& device);
+    void connect(QvSmartInterface<QvContent::ControlInterface> controlInterface, QvSmartInterface<IDevice> device);
     void connectLines(Qv::AllSteps& steps);
     void reportMissing();
     void reportMissingFields(Data const& line, QvData::FieldBase const* source, QvData::FieldBase const* destination);

@@ -155,6 +155,10 @@ void DeviceConnection::connect(QvExtension* mapping)
             }
         }));
     }
+}
+
+void DeviceConnection::start()
+{
     QvData::NotificationScope const scope(m_restValue.get());
     for (std::size_t i = 0; scope.goesOn() && i < m_lines.size(); ++i) {
         if (mayDrive(m_lines[i])) {
@@ -176,7 +180,6 @@ bool DeviceConnection::connectSource(QvExtension& mapping)
         return false;
     }
     m_restValue.reset(m_switchInput->clone("Rest Value", nullptr));
-    m_restValue->reset();
     observe(*m_switchInput);
     return true;
 }
@@ -280,15 +283,14 @@ void DeviceConnection::_onConnection()
     }
     // An observer of a new value may destroy this object or connect it again. Both destroy the rest value, so the scope
     // that watches the rest value tells whether the loops may go on.
-    FieldBase const& restValue = *m_restValue;
-    QvData::NotificationScope const scope(&restValue);
+    QvData::NotificationScope const scope(m_restValue.get());
     bool const isShifted = this->isShifted();
     // Two of the lines may lead to one destination. The live ones are written last, as the last one to change drives
     // it.
     for (bool const isLiveNow : {false, true}) {
         for (std::size_t i = 0; scope.goesOn() && i < m_lines.size(); ++i) {
             if (isLive(m_lines[i], isShifted) == isLiveNow) {
-                write(isLiveNow ? *m_switchInput : restValue, m_lines[i]);
+                write(isLiveNow ? *m_switchInput : restValueOf(m_lines[i]), m_lines[i]);
             }
         }
     }
@@ -309,7 +311,21 @@ bool DeviceConnection::isHeld(FieldBase const& output) const
 {
     auto const line = std::find_if(
         m_lines.begin(), m_lines.end(), [&](Line const& other) { return other.sink->output.get() == &output; });
-    return line != m_lines.end() && isLive(*line, isShifted()) && !m_switchInput->isEqual(*m_restValue);
+    return line != m_lines.end() && isLive(*line, isShifted()) && !m_switchInput->isEqual(restValueOf(*line));
+}
+
+/// Only the transfer function of a line may know that its source rests at another value than 0, as a pedal does.
+FieldBase const& DeviceConnection::restValueOf(Line const& line) const
+{
+    m_restValue->reset();
+    TransferFunctionData const* const data = line.sink->transferFunctionData.get();
+    auto const type = data ? data->functionType.getValue() : TransferFunctionData::None;
+    if (type == TransferFunctionData::PiecewiseLinear) {
+        m_restValue->setValue(data->piecewiseLinearData.sourceRestValue.getValue());
+    } else if (type == TransferFunctionData::ToBool) {
+        m_restValue->setValue(data->conversionToBoolData.sourceRestValue.getValue());
+    }
+    return *m_restValue;
 }
 
 void DeviceConnection::updateTransferFunctions()
@@ -343,8 +359,8 @@ bool DeviceConnection::mayDrive(Line const& line) const
         return false;
     }
     ApplicationContext const context = m_switchInput->getOwnerExtension()->getApplicationContext();
-    return !m_deviceIsSource || !context.isInApplication() || context.getSimulatorMonitor()->isMaster() ||
-           isLocal(*destination);
+    return !m_deviceIsSource || !context.isInApplication() || isLocal(*destination) ||
+           (context.getSimulatorMonitor()->isMaster() && context.getApplicationMode() != eApplicationMode::kPlayback);
 }
 
 void DeviceConnection::start(Line const& line) const

@@ -6,7 +6,9 @@
 #include "Qv/FlagGuard.h"
 #include "Qv/HoldIfOwned.h"
 #include "QvData/TransferValueConverter.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Log.h"
+#include "application/ApplicationContext.h"
 #include "objects/QvContentPath.h"
 #include "stations/ControlInterface.h"
 
@@ -156,6 +158,8 @@ void DeviceMappingImplementation::onActive()
     observe(m_controlInterfaceExtension);
     observe(m_mappedDeviceExtension);
     observe(m_enabled);
+    observe(m_controlID);
+    observe(m_deviceID);
     observe(m_data);
 }
 
@@ -297,14 +301,43 @@ QvSmartInterface<IDevice> const& DeviceMappingImplementation::getMappedDevice() 
 
 // Connections
 
+void DeviceMappingImplementation::connect()
+{
+    connect(m_controlInterfaceExtension.getValue(), m_mappedDeviceExtension.getValue());
+}
+
+void DeviceMappingImplementation::start()
+{
+    if (m_isConnecting) {
+        return;
+    }
+    auto const held = Qv::holdIfOwned(getProxy());
+    QvData::WholeWork steps;
+    {
+        Qv::FlagGuard const connecting(m_isConnecting);
+        for (DeviceConnection& connection : m_deviceConnections) {
+            steps.run([&] { connection.start(); });
+        }
+    }
+    steps.finish();
+}
+
 void DeviceMappingImplementation::update()
 {
     if (m_dirty) {
-        update(m_controlInterfaceExtension.getValue(), m_mappedDeviceExtension.getValue());
+        connect();
+        start();
     }
 }
 
 void DeviceMappingImplementation::update(
+    QvSmartInterface<ControlInterface> controlInterface, QvSmartInterface<IDevice> device)
+{
+    connect(controlInterface, device);
+    start();
+}
+
+void DeviceMappingImplementation::connect(
     QvSmartInterface<ControlInterface> controlInterface, QvSmartInterface<IDevice> device)
 {
     if (m_isConnecting) {
@@ -334,8 +367,8 @@ void DeviceMappingImplementation::update(
         }
         return;
     }
-    // An observer of the first values may throw: the other lines are connected all the same.
-    Qv::AllSteps steps;
+    // An observer of the first values may throw: all lines are connected all the same.
+    QvData::WholeWork steps;
     steps.run([this, &steps] { connectLines(steps); });
     steps.run([this] { m_connected = true; });
     if (isOtherPair) {
@@ -378,7 +411,9 @@ void DeviceMappingImplementation::connectLines(Qv::AllSteps& steps)
             deviceIsSource && !modifier.empty() ? m_mappedDevice.getExtension()->findFieldFromPath(modifier) : nullptr,
             &line->m_transferFunctionData, isNew(*line));
     }
-    m_connectedLines.reset(m_data.clone("Connected Lines", nullptr));
+    // After a playback all lines are new: the machines follow the levers again, wherever these are by then.
+    bool const isPlayback = getProxy()->getApplicationContext().getApplicationMode() == eApplicationMode::kPlayback;
+    m_connectedLines.reset(isPlayback ? nullptr : m_data.clone("Connected Lines", nullptr));
     Qv::FlagGuard const connecting(m_isConnecting);
     for (DeviceConnection& connection : m_deviceConnections) {
         steps.run([&] { connection.connect(getProxy()); });

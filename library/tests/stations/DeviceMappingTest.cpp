@@ -12,6 +12,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <stdexcept>
+
 using namespace QvSim;
 using namespace QvData::Types;
 using namespace TestStations;
@@ -83,6 +85,18 @@ TEST_F(DeviceMappingTest, AModifierWorksLikeAShiftKey)
         axis()->setValue(position);
         EXPECT_EQ(m_main.speed.getValue(), main);
         EXPECT_EQ(m_spare.speed.getValue(), spare);
+    }
+}
+
+TEST_F(DeviceMappingTest, AFunctionThatFailsStopsNoOther)
+{
+    m_main.speed.addObserver([](double) { throw std::runtime_error("too hot"); });
+    m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);
+    m_mapping->add(axis(), m_levers->getInput("boost"), nullptr);
+    m_mapping->update(m_levers, m_joystick);
+    for (double const position : {0.5, 0.0}) {
+        EXPECT_THROW(axis()->setValue(position), std::runtime_error);
+        EXPECT_EQ(m_spare.speed.getValue(), position);
     }
 }
 
