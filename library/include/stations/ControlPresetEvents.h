@@ -27,7 +27,8 @@ struct ControlPresetEvents
     static EventId const kMappingEditedEvent;
     /// A process that joins has read a preset from its file. The others may have edited it since, and answer.
     static EventId const kPresetReadEvent;
-    /// A process that has joined hears which preset is preferred for a control interface, and which one is in use.
+    /// A process that has joined hears which preset is preferred for a control interface, and which one is in use. All
+    /// processes hear it from the master when a preference has changed.
     static EventId const kPreferenceEvent;
 };
 

@@ -127,6 +127,8 @@ private:
         Interface controlInterface;
         std::string controlID;
         Preset preset;
+        /// The log says once which preset has been mapped.
+        bool isReported = false;
     };
 
     void disconnectFrom(QvExtension const* partner);
@@ -134,9 +136,9 @@ private:
     void _mapPresets();
     std::vector<Target> findTargets() const;
     Preset findPresetInUse(Interface const& controlInterface) const;
-    static Target const* findTarget(DeviceMapping const& mapping, std::vector<Target> const& targets);
-    void mapToTarget(DeviceMappingImplementation& mapping, std::vector<Target> const& targets);
-    static void connect(std::vector<MappingImplementation> const& mappings, Qv::AllSteps& calls);
+    static Target* findTarget(DeviceMapping const& mapping, std::vector<Target>& targets);
+    void mapToTarget(DeviceMappingImplementation& mapping, std::vector<Target>& targets);
+    static void connect(std::vector<MappingImplementation> mappings, Qv::AllSteps& calls);
     bool isInUse(ControlInterfaceID const& id) const;
     bool isMapped(Interface const& controlInterface) const;
     Device findDevice(IDevice::ID const& id) const;
@@ -157,8 +159,8 @@ private:
     Qv::QvArray<Preset> m_presets;
     std::vector<MappingImplementation> m_mappings;
     bool m_isMappingRequested = false;
-    /// Whether this process was the master in the last frame.
-    bool m_wasMaster = false;
+    /// Whether levers could drive machines in the last frame.
+    bool m_droveMachines = false;
     mutable Handler m_eventHandler{m_mutex, [this](ControlInterfaceID const& id) { return isInUse(id); }};
     std::unique_ptr<ContentOrigins> m_contentOrigins;
     QvData::DelegateConnection m_calibrationObserver;

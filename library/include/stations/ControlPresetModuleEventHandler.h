@@ -94,9 +94,12 @@ public:
 
     /// The operators of these control interfaces go on with the preset that was preferred when they took them, although
     /// another one is preferred by now. A reference that is not set stands for no preference.
-    FormerPresets& getFormerPresets() { return m_formerPresets; }
+    FormerPresets const& getFormerPresets() const { return m_formerPresets; }
 
-    /// Set when preferences have come or ended: the module then finds the presets by their names, and maps all again.
+    void endFormerPreset(ControlInterfaceID const& controlInterface);
+
+    /// Set when preferences or presets have come or ended: the module then finds the presets by their names, and maps
+    /// all again.
     QvData::Field<bool> m_dirty;
     /// Device values are replicated while this is true.
     QvData::Field<bool> m_calibration;
@@ -119,11 +122,12 @@ private:
     void onPreference(EventData const& data);
     void _onNewNetworkApplicationAdded(EventData const& data);
     void tellPreferences(std::uint32_t newcomer) const;
+    /// Also tells that there is none.
+    void tellPreference(std::uint32_t receiver, ControlInterfaceID const& controlInterface) const;
+    void endPreferences();
     void answerCrossedRequests();
     /// The broadcaster behind m_broadcaster, which offers more operations.
     ExtensionBroadcasterImplementation& getBroadcaster() const;
-    /// The data of the event that gives all processes the preference of this one.
-    EventData describePreference(ControlInterfaceID const& controlInterface) const;
     EventId getCalibrationEvent() const;
 
     void _onRemoveImplementation(QvExtension* extension, bool deleteFile);

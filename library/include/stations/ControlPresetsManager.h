@@ -59,6 +59,8 @@ public:
         Mapping const& mapping, std::string const& name, std::string const& controlId) = 0;
     virtual bool renameDeviceMapping(Mapping const& mapping, std::string const& name) = 0;
     virtual bool renameControlPreset(Preset const& preset, std::string const& name) = 0;
+    /// A preferred preset drives its control interface alone: a mapping of another preset is unmapped in the next
+    /// frame.
     virtual bool map(Mapping const& mapping, Interface const& controlInterface, Device const& device) = 0;
     virtual bool unmap(Mapping const& mapping) = 0;
 

@@ -30,6 +30,10 @@ constexpr char kPresetExtension[] = ".qvpreset";
 constexpr char kTableName[] = "PreferredControlPresets";
 constexpr std::uint32_t kTableVersion = 0;
 
+// In place of a process that hears of a preference.
+constexpr std::uint32_t kWhoKnowsNone = 0;
+constexpr std::uint32_t kEverybody = ~0u;
+
 void writeText(ByteWriter& table, std::string const& text)
 {
     table.put(static_cast<std::uint64_t>(text.size()));
@@ -121,7 +125,7 @@ QvPlatform::Directory ControlPresetModuleEventHandler::getPresetsFolder() const
 void ControlPresetModuleEventHandler::onSetPreferredControlPresetPath(std::string const& folder)
 {
     Qv::LogInfo("ControlPresets: Setting Preferred ControlPresets Path to %s \n", folder.c_str());
-    m_presetsFolder = folder;
+    std::string const formerFolder = std::exchange(m_presetsFolder, folder);
     if (!_isHandlingEvent()) {
         return;
     }
@@ -136,10 +140,28 @@ void ControlPresetModuleEventHandler::onSetPreferredControlPresetPath(std::strin
         }
     }
     QvPlatform::File const table = getPresetsFolder().file(kTableName);
+    if (!formerFolder.empty() && formerFolder != folder) {
+        endPreferences();
+    }
     if (table.exists()) {
         Qv::LogInfo("ControlPresets: Found preferred preset file %s \n", table.toNativePath().c_str());
         _readPreferredPresetFile(table.toNativePath());
     }
+}
+
+/// Another data store has preferences of its own.
+void ControlPresetModuleEventHandler::endPreferences()
+{
+    PreferredPresets ended;
+    {
+        std::lock_guard const lock(m_mutex);
+        ended.swap(m_preferredPresets);
+    }
+    m_formerPresets.clear();
+    for (auto const& [controlInterface, preferred] : ended) {
+        tellPreference(kEverybody, controlInterface);
+    }
+    m_dirty = true;
 }
 
 void ControlPresetModuleEventHandler::onLoadPreset(std::string const& fileName)
@@ -323,11 +345,14 @@ void ControlPresetModuleEventHandler::_onSetPreferredControlPreset(EventData con
     // A request for a preset that is not here changes nothing: it must not end the present preference.
     if (preset.isValid() == isGiven && setPreferredPreset(controlInterface, preset)) {
         _updatePreferredPresetFile();
-        if (!preset) {
-            // Has the module bring the default preset back at once. Otherwise that would happen at some later moment,
-            // when a process joins or a preset is edited.
-            m_dirty = true;
-        }
+        // Has the module decide at once. Otherwise that would happen at some later moment, when a process joins or a
+        // preset is edited.
+        m_dirty = true;
+    }
+    if (m_application->isMaster()) {
+        // Requests may cross, also with that of an operator who takes or leaves the control interface: the master says
+        // what holds.
+        tellPreference(kEverybody, controlInterface);
     }
 }
 
@@ -354,13 +379,12 @@ bool ControlPresetModuleEventHandler::setPreferredPreset(
     return true;
 }
 
-EventData ControlPresetModuleEventHandler::describePreference(ControlInterfaceID const& controlInterface) const
+void ControlPresetModuleEventHandler::endFormerPreset(ControlInterfaceID const& controlInterface)
 {
-    auto const known = m_preferredPresets.find(controlInterface);
-    Preset const preset = known != m_preferredPresets.end() ? known->second.preset : Preset();
-    EventData data;
-    data << controlInterface.controlID << controlInterface.parentName;
-    return writeOptionalExtension(data, preset);
+    if (m_formerPresets.count(controlInterface) > 0 && m_application->isMaster()) {
+        m_formerPresets.erase(controlInterface);
+        tellPreference(kEverybody, controlInterface);
+    }
 }
 
 void ControlPresetModuleEventHandler::askForEdits(Preset const& preset, std::uint32_t newcomer) const
@@ -396,33 +420,41 @@ void ControlPresetModuleEventHandler::onPresetRead(EventData const& data)
 }
 
 /// Every process tells the newcomer, as the one with the data store may have ended. The process that brings a preset to
-/// the newcomer does so before it tells of the preset. With 0 in place of the newcomer the event is for all processes
-/// that know no preference for the control interface.
+/// the newcomer does so before it tells of the preset.
 void ControlPresetModuleEventHandler::tellPreferences(std::uint32_t newcomer) const
 {
     for (auto const& [controlInterface, preferred] : m_preferredPresets) {
-        auto const former = m_formerPresets.find(controlInterface);
-        EventData data;
-        data << newcomer << controlInterface.controlID << controlInterface.parentName
-             << (preferred.preset ? preferred.preset->getName() : preferred.name);
-        writeOptionalExtension(data, preferred.preset) << (former != m_formerPresets.end());
-        if (former != m_formerPresets.end()) {
-            data << former->second.getContentID();
-        }
-        EventManagerInternal::sendEventRemotely(ControlPresetEvents::kPreferenceEvent, data);
+        tellPreference(newcomer, controlInterface);
     }
+}
+
+void ControlPresetModuleEventHandler::tellPreference(
+    std::uint32_t receiver, ControlInterfaceID const& controlInterface) const
+{
+    auto const known = m_preferredPresets.find(controlInterface);
+    PreferredPreset const preferred = known != m_preferredPresets.end() ? known->second : PreferredPreset();
+    auto const former = m_formerPresets.find(controlInterface);
+    EventData data;
+    data << receiver << controlInterface.controlID << controlInterface.parentName
+         << (preferred.preset ? preferred.preset->getName() : preferred.name);
+    writeOptionalExtension(data, preferred.preset) << (former != m_formerPresets.end());
+    if (former != m_formerPresets.end()) {
+        data << former->second.getContentID();
+    }
+    EventManagerInternal::sendEventRemotely(ControlPresetEvents::kPreferenceEvent, data);
 }
 
 void ControlPresetModuleEventHandler::onPreference(EventData const& data)
 {
-    std::uint32_t newcomer = 0;
+    std::uint32_t receiver = 0;
     ControlInterfaceID controlInterface;
     PreferredPreset preferred;
-    data >> newcomer >> controlInterface.controlID >> controlInterface.parentName >> preferred.name;
+    data >> receiver >> controlInterface.controlID >> controlInterface.parentName >> preferred.name;
     preferred.preset = readOptionalExtension(data);
     auto const known = m_preferredPresets.find(controlInterface);
     bool const isKnown = known != m_preferredPresets.end() && known->second.preset;
-    bool const isForMe = newcomer == 0 ? !isKnown : isThisProcess(newcomer) && (preferred.preset || !isKnown);
+    bool const isForMe = receiver == kEverybody || (receiver == kWhoKnowsNone && !isKnown) ||
+                         (isThisProcess(receiver) && (preferred.preset || !isKnown));
     if (!isForMe) {
         return;
     }
@@ -435,7 +467,11 @@ void ControlPresetModuleEventHandler::onPreference(EventData const& data)
     }
     {
         std::lock_guard const lock(m_mutex);
-        m_preferredPresets[controlInterface] = preferred;
+        if (preferred.preset || !preferred.name.empty()) {
+            m_preferredPresets[controlInterface] = preferred;
+        } else {
+            m_preferredPresets.erase(controlInterface);
+        }
     }
     m_dirty = true;
     _updatePreferredPresetFile();
@@ -445,7 +481,7 @@ void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData co
 {
     std::uint32_t process = 0;
     data >> process;
-    tellPreferences(isThisProcess(process) ? 0 : process);
+    tellPreferences(isThisProcess(process) ? kWhoKnowsNone : process);
     if (m_calibration.getValue()) {
         m_application->getApplicationContext().getEventManager()->sendEvent(getCalibrationEvent(), {});
     }

@@ -157,15 +157,9 @@ void ControlPresetModule::addPreset(Preset const& preset)
 {
     {
         std::lock_guard const lock(m_mutex);
-        if (append(m_presets, preset)) {
-            for (auto& [controlInterface, preferred] : m_eventHandler.getPreferredPresets()) {
-                if (!preferred.preset && preferred.name == preset->getName()) {
-                    preferred.preset = preset;
-                }
-            }
-            m_isMappingRequested = true;
-        }
+        m_presets.push_back(preset);
     }
+    m_eventHandler.m_dirty = true; // A control interface may wait for a preset of this name.
     _addManagedExtension(preset.getExtension());
 }
 
@@ -223,10 +217,8 @@ void ControlPresetModule::removeControlInterface(Interface const& controlInterfa
     }
     _removeManagedExtension(controlInterface.getExtension());
     if (isLast) {
-        if (isMapped(controlInterface)) {
-            // No operator has the control interface any more: the next one gets the preset that is preferred by then.
-            m_eventHandler.getFormerPresets().erase(identify(controlInterface));
-        }
+        // No operator has the control interface any more: the next one gets the preset that is preferred by then.
+        m_eventHandler.endFormerPreset(identify(controlInterface));
         disconnectFrom(controlInterface.getExtension());
     }
 }
@@ -294,7 +286,7 @@ void ControlPresetModule::removeMapping(MappingImplementation const& mapping)
 
 // Every frame
 
-void ControlPresetModule::onPreUpdate(eApplicationMode)
+void ControlPresetModule::onPreUpdate(eApplicationMode mode)
 {
     if (m_contentOrigins) {
         m_contentOrigins->followLosses(m_devices);
@@ -304,9 +296,9 @@ void ControlPresetModule::onPreUpdate(eApplicationMode)
         findPreferredPresets();
         m_isMappingRequested = true;
     }
-    bool const isMaster = getApplication()->isMaster();
-    if (std::exchange(m_wasMaster, isMaster) != isMaster) {
-        // Only the master drives machines: all mappings have to decide again which of their lines do so.
+    bool const drivesMachines = getApplication()->isMaster() && mode != eApplicationMode::kPlayback;
+    if (std::exchange(m_droveMachines, drivesMachines) != drivesMachines) {
+        // All mappings have to decide again which of their lines drive something.
         std::for_each(m_mappings.begin(), m_mappings.end(), [](auto const& mapping) { mapping->setDirty(); });
     }
     bool const isAnyDirty =
@@ -318,12 +310,18 @@ void ControlPresetModule::onPreUpdate(eApplicationMode)
 
 void ControlPresetModule::findPreferredPresets()
 {
-    std::lock_guard const lock(m_mutex);
-    for (auto& [controlInterface, preferred] : m_eventHandler.getPreferredPresets()) {
-        auto const preset = std::find_if(m_presets.begin(), m_presets.end(),
-            [&](Preset const& candidate) { return candidate->getName() == preferred.name; });
+    for (auto& [id, preferred] : m_eventHandler.getPreferredPresets()) {
         // A preset that was found stays preferred, also when another one has its name by now.
-        if (preset != m_presets.end() && !preferred.preset) {
+        if (preferred.preset) {
+            continue;
+        }
+        auto const preset = std::find_if(m_presets.begin(), m_presets.end(), [&, &id = id](Preset const& candidate) {
+            // The default presets of many machines have one name, and each drives its own machine only.
+            return candidate->getName() == preferred.name &&
+                   (!candidate->isDefault() || identify(Interface(candidate->getParent())) == id);
+        });
+        if (preset != m_presets.end()) {
+            std::lock_guard const lock(m_mutex);
             preferred.preset = *preset;
         }
     }
@@ -343,7 +341,9 @@ void ControlPresetModule::_mapPresets()
     // are connected all the same.
     auto mappings = m_mappings;
     std::ranges::stable_sort(mappings, {}, [](auto const& mapping) { return orderOf(*mapping); });
-    auto const targets = findTargets();
+    // A role on several seats brings its mappings once for each.
+    mappings.erase(std::unique(mappings.begin(), mappings.end()), mappings.end());
+    auto targets = findTargets();
     Qv::AllSteps calls;
     for (MappingImplementation const& mapping : mappings) {
         calls.run([&] { mapToTarget(*mapping, targets); });
@@ -391,8 +391,7 @@ bool ControlPresetModule::isMapped(Interface const& controlInterface) const
 }
 
 /// Null when the mapping is to drive none of the targets.
-ControlPresetModule::Target const* ControlPresetModule::findTarget(
-    DeviceMapping const& mapping, std::vector<Target> const& targets)
+ControlPresetModule::Target* ControlPresetModule::findTarget(DeviceMapping const& mapping, std::vector<Target>& targets)
 {
     QvExtension const* const preset = mapping.getProxy()->getOwner();
     bool const isDefault = mapping.isDefault();
@@ -405,10 +404,10 @@ ControlPresetModule::Target const* ControlPresetModule::findTarget(
     return isWanted ? &*target : nullptr;
 }
 
-void ControlPresetModule::mapToTarget(DeviceMappingImplementation& mapping, std::vector<Target> const& targets)
+void ControlPresetModule::mapToTarget(DeviceMappingImplementation& mapping, std::vector<Target>& targets)
 {
     QvExtension const* const present = mapping.m_controlInterfaceExtension.getValue();
-    Target const* const target = findTarget(mapping, targets);
+    Target* const target = findTarget(mapping, targets);
     if (!target) {
         // A control interface whose role nobody plays is no target. A mapping that an operator has mapped to it by hand
         // stays.
@@ -424,13 +423,13 @@ void ControlPresetModule::mapToTarget(DeviceMappingImplementation& mapping, std:
         return;
     }
     mapping.map(target->controlInterface, device);
-    if (device && (target->preset || mapping.isDefault())) {
+    if (device && (target->preset || mapping.isDefault()) && !std::exchange(target->isReported, true)) {
         Qv::LogInfo("ControlPresets: %s mapped to %s ControlPreset %s\n", describe(*target->controlInterface).c_str(),
             target->preset ? "preferred" : "default", mapping.getProxy()->getOwner()->getName().c_str());
     }
 }
 
-void ControlPresetModule::connect(std::vector<MappingImplementation> const& mappings, Qv::AllSteps& calls)
+void ControlPresetModule::connect(std::vector<MappingImplementation> mappings, Qv::AllSteps& calls)
 {
     std::set<QvExtension const*> changed;
     for (MappingImplementation const& mapping : mappings) {
@@ -441,14 +440,18 @@ void ControlPresetModule::connect(std::vector<MappingImplementation> const& mapp
     changed.erase(nullptr);
     // When one mapping of a control interface has changed, all of them are connected again: otherwise the changed one
     // would come last, which orderOf() forbids.
+    std::erase_if(mappings, [&](MappingImplementation const& mapping) {
+        return !mapping->isDirty() && !changed.contains(mapping->m_controlInterfaceExtension.getValue());
+    });
     for (MappingImplementation const& mapping : mappings) {
-        if (changed.contains(mapping->m_controlInterfaceExtension.getValue())) {
-            mapping->setDirty();
-        }
+        mapping->setDirty();
         calls.run([&] { mapping->cleanup(); });
     }
     for (MappingImplementation const& mapping : mappings) {
-        calls.run([&] { mapping->update(); });
+        calls.run([&] { mapping->connect(); });
+    }
+    for (MappingImplementation const& mapping : mappings) {
+        calls.run([&] { mapping->start(); });
     }
 }
 

@@ -154,11 +154,6 @@ void ControlPresetModuleEventHandler::answerCrossedRequests()
     using Events = ControlPresetEvents;
     using Statements = std::vector<CrossedRequests::Statement>;
     m_crossedRequests = std::make_unique<CrossedRequests>(m_application->getApplicationContext());
-    m_crossedRequests->answer(Events::kSetPreferredControlPresetEvent, [this](EventData const& request) {
-        ControlInterfaceID controlInterface;
-        request >> controlInterface.controlID >> controlInterface.parentName;
-        return Statements{{Events::kSetPreferredControlPresetEvent, describePreference(controlInterface)}};
-    });
     // One process may rename a preset or a mapping while another one removes it.
     for (EventId const event : {Events::kRenamedEvent, Events::kRemovedEvent}) {
         m_crossedRequests->answer(event, [](EventData const& request) {
@@ -171,11 +166,17 @@ void ControlPresetModuleEventHandler::answerCrossedRequests()
             return extension ? Statements{{Events::kRenamedEvent, describeName(*extension)}} : Statements();
         });
     }
-    m_crossedRequests->answer(Events::kMappingEditedEvent, [this](EventData const& request) {
-        QvExtension* const mapping = findExtension(ExtensionBroadcasterImplementation::getPushedID(request.data()));
+    auto const describeMapping = [this](QvExtension* mapping) {
         return mapping ? Statements{{Events::kMappingEditedEvent, EventData(getBroadcaster()._getPushData(mapping))}}
                        : Statements();
+    };
+    m_crossedRequests->answer(Events::kMappingEditedEvent, [describeMapping](EventData const& request) {
+        return describeMapping(findExtension(ExtensionBroadcasterImplementation::getPushedID(request.data())));
     });
+    for (EventId const event : {Events::kMapObjectsEvent, Events::kUnmapObjectsEvent}) {
+        m_crossedRequests->answer(
+            event, [describeMapping](EventData const& request) { return describeMapping(readExtension(request)); });
+    }
     for (EventId const event : {Events::kActivateDeviceCalibrationEvent, Events::kDeactivateDeviceCalibrationEvent}) {
         m_crossedRequests->answer(event, [this](EventData const&) { return Statements{{getCalibrationEvent(), {}}}; });
     }
@@ -415,15 +416,13 @@ void ControlPresetModuleEventHandler::onMappingEdited(EventData const& data)
 void ControlPresetModuleEventHandler::_onMapObjects(EventData const& data)
 {
     Mapping const mapping(readExtension(data));
-    Interface controlInterface;
-    Device device;
-    bool const isInterfaceHere = readOptionalExtension(data, controlInterface);
-    bool const isDeviceHere = readOptionalExtension(data, device);
+    Interface const controlInterface(readOptionalExtension(data));
+    Device const device(readOptionalExtension(data));
     if (!mapping) {
         return;
     }
     // All processes map by these ids from now on. A device that was unplugged at this moment keeps its id there.
-    if (isInterfaceHere && isDeviceHere) {
+    if (controlInterface && device) {
         writeIDs(*mapping, controlInterface, device);
     }
     mapping->map(controlInterface, device);

@@ -46,16 +46,6 @@ inline QvExtension* readOptionalExtension(EventData const& data)
     return isGiven ? readExtension(data) : nullptr;
 }
 
-/// False when the event names an extension that is not here.
-template <class T>
-bool readOptionalExtension(EventData const& data, QvSmartInterface<T>& extension)
-{
-    bool isGiven = false;
-    data >> isGiven;
-    extension = isGiven ? readExtension(data) : nullptr;
-    return extension.isValid() == isGiven;
-}
-
 /// Also finds an extension that comes later: another process sends it under its raw id.
 inline QvContentReference readReference(EventData const& data)
 {
