@@ -288,6 +288,8 @@ private:
     /// Made on the first call.
     Watchers& watchers() const;
 
+    void tellOfChange(FieldBase const& source) const;
+
     template <class Archive>
     void serializeType(Archive& archive);
     template <class Archive>

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Log.h"
 
 #include <exception>
@@ -35,12 +36,14 @@ auto toMessageArgument(T const& argument)
 } // namespace implementation
 
 /// Calls plug-in code. An exception ends here: `report` gets the text of a standard exception, or null for any other,
-/// and the result is false.
+/// and the result is false. Exceptions of observers that the code calls end here as well, also within a
+/// QvData::WholeWork.
 template <class Call, class Report>
 requires std::is_invocable_v<Report const&, char const*>
 bool callPlugin(Call&& call, Report const& report)
 {
     try {
+        QvData::WholeWork::Pause const pause;
         std::forward<Call>(call)();
         return true;
     } catch (std::exception const& exception) {

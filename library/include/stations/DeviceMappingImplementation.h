@@ -8,12 +8,6 @@
 #include <utility>
 #include <vector>
 
-namespace Qv {
-
-class AllSteps;
-
-} // namespace Qv
-
 namespace QvSim {
 
 /// The device mapping that its factory key makes. A change only marks the mapping as dirty. In the next frame the
@@ -78,7 +72,7 @@ private:
     /// belongs to others.
     void expect(QvExtension const& controlInterface, QvExtension const& device);
     void connect(QvSmartInterface<QvContent::ControlInterface> controlInterface, QvSmartInterface<IDevice> device);
-    void connectLines(Qv::AllSteps& steps);
+    void connectLines();
     void reportMissing();
     void reportMissingFields(Data const& line, QvData::FieldBase const* source, QvData::FieldBase const* destination);
 

@@ -517,13 +517,23 @@ void FieldBase::_notifyChanged(FieldBase const& source) const
     if (!m_watchers && !hasAny(kParentHasObservers | kParentHasConnections | kExtensionIsAccumulating)) {
         return;
     }
+    if (WholeWork::isUnderWay()) {
+        tellOfChange(source);
+        return;
+    }
     // Other processes, and all that is connected, hear of the value also when somebody before them throws.
     WholeWork work;
+    tellOfChange(source);
+    work.finish();
+}
+
+void FieldBase::tellOfChange(FieldBase const& source) const
+{
     if (m_watchers && !m_watchers->outgoingConnections.empty()) {
         Walk const walk(*this, source);
         walk.forEach(m_watchers->outgoingConnections, [&](auto& connection) { connection.transferValue(&source); });
         if (!walk.goesOn()) {
-            return work.finish();
+            return;
         }
     }
     if (hasAny(kApplicationModeIsEditing | kOwnerIsActive | kAlwaysCallObservers)) {
@@ -531,7 +541,7 @@ void FieldBase::_notifyChanged(FieldBase const& source) const
             NotificationScope const scope(this, &source);
             m_parent->_notifyChanged(source);
             if (!scope.goesOn()) {
-                return work.finish();
+                return;
             }
         }
         if (m_watchers && m_watchers->observers) {
@@ -542,7 +552,6 @@ void FieldBase::_notifyChanged(FieldBase const& source) const
         // and an ignored extension notes the change for later.
         m_parent->_notifyChanged(source);
     }
-    work.finish();
 }
 
 bool FieldBase::hasWatchers() const

@@ -11,14 +11,16 @@ void WholeWork::keepException()
     if (!s_current) {
         throw;
     }
-    s_current->run([] { throw; });
+    if (!s_current->m_failure) {
+        s_current->m_failure = std::current_exception();
+    }
 }
 
-void WholeWork::finishAndLog() const
+void WholeWork::logFailure() const noexcept
 {
     static constexpr QvSim::PluginFault kFault{
-        Qv::LogWarn, "WholeWork: error in an observer [%s]\n", "WholeWork: unhandled exception in an observer\n"};
-    QvSim::callPlugin(kFault, [this] { finish(); });
+        Qv::LogWarn, "WholeWork: an observer has failed [%s]\n", "WholeWork: unhandled exception in an observer\n"};
+    QvSim::callPlugin(kFault, [this] { std::rethrow_exception(m_failure); });
 }
 
 } // namespace QvData

@@ -568,11 +568,13 @@ bool ConnectionData::_edit(std::function<void()> const& change)
 
     Update update(*this);
     QvData::WholeWork work;
-    work.run(change);
+    Qv::AllSteps steps;
+    steps.run(change);
     while (update.goesOn() && update.isOutdated) {
         update.isOutdated = false;
         updateOnce(update);
     }
+    steps.finish();
     work.finish();
     return update.goesOn();
 }

@@ -2,7 +2,6 @@
 
 #include "Qv/QvWeakPtr.h"
 #include "QvData/FieldArrayBase.h"
-#include "QvData/WholeWork.h"
 #include "connections/ConnectionData.h"
 #include "objects/ExtensionTree.h"
 
@@ -65,13 +64,11 @@ void ConnectionHierarchyValidator::_onHierarchyChanged(QvSim::QvObject*, QvSim::
     // A record that connects moves a value, whose observers may destroy the extension that holds the records, with this
     // validator.
     Qv::QvWeakPtr<ConnectionHierarchyValidator> const self(this);
-    QvData::WholeWork work;
     for (auto const& [index, record] : affected) {
         if (self && record && record->valid() != added) {
             record->_onUpdateConnection();
         }
     }
-    work.finish();
 }
 
 } // namespace QvContent

@@ -32,11 +32,10 @@ ConnectionData& recordAt(QvData::FieldArrayBase& records, std::size_t index)
 bool refreshRecords(QvData::FieldArrayBase& records)
 {
     Qv::QvWeakPtr<QvSim::QvExtension> const holder(records.getOwnerExtension());
-    QvData::WholeWork work;
+    QvData::WholeWork const work;
     for (std::size_t i = 0; holder && i < records.size(); ++i) {
         recordAt(records, i)._onUpdateConnection();
     }
-    work.finish();
     return holder.valid();
 }
 
@@ -75,7 +74,7 @@ void awaitRecords(QvData::FieldArrayBase& records, QvData::FieldBase const& stor
 bool restoreRecords(QvData::FieldArrayBase& records)
 {
     Qv::QvWeakPtr<QvSim::QvExtension> const holder(records.getOwnerExtension());
-    QvData::WholeWork work;
+    QvData::WholeWork const work;
     for (std::size_t i = 0; holder && i < records.size();) {
         if (recordAt(records, i).restoreConnection()) {
             ++i;
@@ -83,7 +82,6 @@ bool restoreRecords(QvData::FieldArrayBase& records)
             records.remove(i);
         }
     }
-    work.finish();
     return holder.valid();
 }
 

@@ -28,8 +28,8 @@ Qv::QvSmartPtr<QvExtension> QvExtension::clone(CloneFilter const& filter) const
 
 Qv::QvSmartPtr<QvExtension> QvExtension::_cloneImplementation(QvContentID const& id, CloneFilter const& filter) const
 {
+    QvData::WholeWork const work;
     CloneMap clones;
-    QvData::WholeWork work;
     auto const copy = _clone(id, nullptr, true, clones, filter, false, false);
     if (copy) {
         QvObject::FieldList instanceFields;
@@ -38,7 +38,6 @@ Qv::QvSmartPtr<QvExtension> QvExtension::_cloneImplementation(QvContentID const&
         // An object comes here with its children, which have private data as well.
         QvObject::_synchronizeImplementations(copy.get(), this, clones);
     }
-    work.finishAndLog();
     return copy;
 }
 

@@ -437,9 +437,8 @@ bool ApplicationConfigSerializer::_loadJSON(std::istream& stream, std::string co
         archive.setCurrentPath(makeFullPath(fileName));
         QvPersistence::FileStackHelper const inProgress(archive, file.get());
         m_version = readVersion(archive);
-        QvData::WholeWork work;
+        QvData::WholeWork const work;
         m_setup = readDocument(archive, *file);
-        work.finishAndLog();
         m_setup.getObject()->_setDefinitionFileName(fileName);
         Qv::LogWarn(
             "ApplicationConfigSerializer: json format for %s is deprecated. Please use Quorin Toolkit Editor to "

@@ -214,9 +214,8 @@ bool QvFile::load(std::istream& stream, std::string const& filename, int flags)
         if (tag.getFileFormat() == QvMagicTag::eUnknown) {
             return fail("QvPersistence: Cannot load " + m_currentFilename + ", invalid format.\n");
         }
-        QvData::WholeWork work;
+        QvData::WholeWork const work;
         loadBody(stream, filename, flags, tag);
-        work.finishAndLog();
         setCurrentFilename(filename);
         return true;
     } catch (std::exception const& error) {

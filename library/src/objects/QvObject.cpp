@@ -2,6 +2,7 @@
 
 #include "Qv/AllSteps.h"
 #include "Qv/HoldIfOwned.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
 #include "QvPlatform/UniqueNamesCollection.h"
@@ -345,6 +346,7 @@ void QvObject::tellListeners(QvExtension* child, bool comes, Qv::AllSteps& steps
 /// may be gone.
 void QvObject::finish(Round& round)
 {
+    QvData::WholeWork work;
     while (round.next < round.listeners.size()) {
         Listener* const listener = round.listeners[round.next++];
         if (!isRegistered(listener)) {
@@ -362,6 +364,7 @@ void QvObject::finish(Round& round)
             }
         });
     }
+    round.steps.run([&] { work.finish(); });
 }
 
 void QvObject::_addExtensionToList(QvExtension* extension)

@@ -26,8 +26,8 @@ Qv::QvSmartPtr<QvExtension> QvObject::clone(CloneFilter const& filter) const
 
 Qv::QvSmartPtr<QvObject> QvObject::_cloneImplementation(CloneFilter const& filter, bool pathIDs) const
 {
+    QvData::WholeWork const work;
     CloneMap clones;
-    QvData::WholeWork work;
     QvContentID const id = pathIDs ? idFromPath(*this) : QvContentID::createUnique();
     auto const copy = _clone(id, nullptr, true, clones, filter, false, pathIDs);
     Qv::QvSmartPtr<QvObject> const object(copy ? copy->toObject() : nullptr);
@@ -41,7 +41,6 @@ Qv::QvSmartPtr<QvObject> QvObject::_cloneImplementation(CloneFilter const& filte
         }
         _synchronizeImplementations(object.get(), this, clones);
     }
-    work.finishAndLog();
     return object;
 }
 

@@ -514,13 +514,12 @@ Qv::QvSmartPtr<QvObject> QvObject::instantiate(QvContentID const& id) const
     auto const instance =
         makeSibling("Trying to instantiate a QvObject to a QvExtension created by factory key: %s.\n");
     if (instance) {
-        QvData::WholeWork work;
+        QvData::WholeWork const work;
         _copyTo(instance.get(), true);
         instance->_setContentID(id);
         QvContentRegistry::registerExtension(instance.get());
         instance->m_definition = getContentID();
         instance->sync();
-        work.finishAndLog();
     }
     return instance;
 }
@@ -548,6 +547,7 @@ bool QvObject::sync()
         return false;
     }
     m_definitionFileName = definition->m_definitionFileName;
+    QvData::WholeWork work;
     ScopeRemoveFromOwner definitionOut(definition.get());
 
     CloneMap clones;
@@ -563,7 +563,6 @@ bool QvObject::sync()
     pool.removeOutdatedChildren();
     FieldList instanceFields;
     FieldList connectedFields;
-    QvData::WholeWork work;
     _syncDataRecursively(definition.get(), this, true, clones, instanceFields, connectedFields);
     instanceData.restore();
     _synchronizeImplementations(this, definition.get(), clones);

@@ -2,7 +2,6 @@
 
 #include "EndObservers.h"
 #include "Names.h"
-#include "Qv/AllSteps.h"
 #include "Qv/FlagGuard.h"
 #include "Qv/HoldIfOwned.h"
 #include "QvData/TransferValueConverter.h"
@@ -312,14 +311,12 @@ void DeviceMappingImplementation::start()
         return;
     }
     auto const held = Qv::holdIfOwned(getProxy());
-    QvData::WholeWork steps;
-    {
-        Qv::FlagGuard const connecting(m_isConnecting);
-        for (DeviceConnection& connection : m_deviceConnections) {
-            steps.run([&] { connection.start(); });
-        }
+    Qv::FlagGuard const connecting(m_isConnecting);
+    QvData::WholeWork work;
+    for (DeviceConnection& connection : m_deviceConnections) {
+        connection.start();
     }
-    steps.finish();
+    work.finish();
 }
 
 void DeviceMappingImplementation::update()
@@ -368,14 +365,14 @@ void DeviceMappingImplementation::connect(
         return;
     }
     // An observer of the first values may throw: all lines are connected all the same.
-    QvData::WholeWork steps;
-    steps.run([this, &steps] { connectLines(steps); });
-    steps.run([this] { m_connected = true; });
+    QvData::WholeWork work;
+    connectLines();
+    m_connected = true;
     if (isOtherPair) {
         Qv::LogInfo("ControlInterface %s is mapped to Device %s\n", fullNameOf(*controlInterface).c_str(),
             device->m_deviceID.getFullName().c_str());
     }
-    steps.finish();
+    work.finish();
 }
 
 void DeviceMappingImplementation::reportMissing()
@@ -392,7 +389,7 @@ void DeviceMappingImplementation::reportMissing()
     getProxy()->addError(error + "\n", true);
 }
 
-void DeviceMappingImplementation::connectLines(Qv::AllSteps& steps)
+void DeviceMappingImplementation::connectLines()
 {
     for (Data* const line : m_data.items()) {
         auto const [source, destination] = getFields(*line);
@@ -416,7 +413,7 @@ void DeviceMappingImplementation::connectLines(Qv::AllSteps& steps)
     m_connectedLines.reset(isPlayback ? nullptr : m_data.clone("Connected Lines", nullptr));
     Qv::FlagGuard const connecting(m_isConnecting);
     for (DeviceConnection& connection : m_deviceConnections) {
-        steps.run([&] { connection.connect(getProxy()); });
+        connection.connect(getProxy());
     }
 }
 

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -47,6 +48,17 @@ protected:
     Proxy* m_proxy = addProxy(m_owner, "proxy");
     int m_reports = 0;
 };
+
+TEST_F(ProxyTest, AllLinkedFieldsGetTheValueAlthoughAnObserverFails)
+{
+    Field<int>* const fields[] = {addInput("first"), addInput("second")};
+    for (Field<int>* const field : fields) {
+        m_proxy->addLink(field);
+        field->addObserver([](int) { throw std::runtime_error("observer"); });
+    }
+    EXPECT_THROW(m_proxy->setValue(3), std::runtime_error);
+    EXPECT_EQ(fields[1]->getValue(), 3);
+}
 
 TEST_F(ProxyTest, StandsForAllItsFields)
 {

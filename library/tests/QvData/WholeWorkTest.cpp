@@ -2,11 +2,14 @@
 
 #include "QvData/Container.h"
 #include "QvData/Field.h"
+#include "RecordedLog.h"
+#include "extensions/CallPlugin.h"
 
 #include <gtest/gtest.h>
 
 #include <functional>
 #include <stdexcept>
+#include <string>
 
 using namespace QvData;
 
@@ -61,6 +64,40 @@ TEST(WholeWork, AnObserverHandsItsValueToAllAlthoughOneFails)
     });
     EXPECT_THROW(source = 2, std::runtime_error);
     EXPECT_EQ(pair.second.getValue(), 2);
+}
+
+TEST(WholeWork, CodeWhoseExceptionsAreCaughtGetsItsOwn)
+{
+    Pair pair;
+    std::string caught;
+    bool goesOn = false;
+    {
+        WholeWork work;
+        QvSim::callPlugin(
+            [&] {
+                pair.first = 1;
+                goesOn = true;
+            },
+            [&](char const* text) { caught = text; });
+        EXPECT_NO_THROW(work.finish());
+    }
+    EXPECT_EQ(caught, "observer");
+    EXPECT_FALSE(goesOn);
+}
+
+TEST(WholeWork, LogsWhatNobodyTakes)
+{
+    Pair pair;
+    RecordedLog const log;
+    {
+        WholeWork const work;
+        WholeWork inner;
+        pair.first = 1;
+        inner.finish();
+    }
+    ASSERT_EQ(log.messages().size(), 1u);
+    EXPECT_EQ(log.messages()[0].text, "WholeWork: an observer has failed [observer]\n");
+    EXPECT_THROW(pair.first = 2, std::runtime_error);
 }
 
 TEST(WholeWork, AllHearOfANewNameAlthoughOneFails)

@@ -479,6 +479,42 @@ TEST_F(ConnectionContainerTest, BothEndsBelongToTheObject)
     EXPECT_TRUE(isConnected(*m_in));
 }
 
+/// The first of three connected fields has an observer that always fails. The object gets back the part that feeds
+/// them, or the extension that holds the connections, or that one is loaded.
+TEST_F(ConnectionContainerTest, AllConnectAlthoughAnObserverFails)
+{
+    Field<int> second("second", 0, m_second->getInputContainer());
+    Field<int> third("third", 0, m_second->getInputContainer());
+    m_in->addObserver([](int) { throw std::runtime_error("too much"); });
+    EXPECT_ANY_THROW(m_connections.create(m_out.get(), m_in.get(), false));
+    EXPECT_TRUE(isConnected(*m_in));
+    m_connections.create(m_out.get(), &second, false);
+    m_connections.create(m_out.get(), &third, false);
+    int value = 1;
+    auto const load = [&] {
+        std::unique_ptr<QvData::FieldBase> const stored(m_node->getFieldsContainer()->clone(nullptr));
+        auto& data = static_cast<QvData::Container&>(*stored);
+        m_connections.onLoading(data, 620150820);
+        m_node->getParameterContainer()->copyValue(data["Parameters"]);
+        *m_out = ++value;
+        std::istringstream nothing;
+        m_connections.onLoaded(nothing, 620150820);
+    };
+    auto const comesBack = [&](QvExtension* part) {
+        m_object->remove(part);
+        *m_out = ++value;
+        m_object->add(part);
+    };
+    std::function<void()> const returns[] = {[&] { comesBack(m_first.get()); }, [&] { comesBack(m_node.get()); }, load};
+    for (auto const& comeBack : returns) {
+        try {
+            comeBack();
+        } catch (std::runtime_error const&) { // The error of the observer may pass on, or be logged.
+        }
+        EXPECT_EQ(third.getValue(), value);
+    }
+}
+
 TEST_F(ConnectionContainerTest, LoadedRecordsConnectAgain)
 {
     // The first part is older than its plug-in, which fails.

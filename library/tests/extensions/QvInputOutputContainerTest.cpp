@@ -165,6 +165,24 @@ TEST_F(QvInputOutputContainer, CatchesUpWithChangesOnActivation)
     EXPECT_THAT(seen, ElementsAre(3.0));
 }
 
+TEST_F(QvInputOutputContainer, CatchesUpWithAllChangesAlthoughAnObserverFails)
+{
+    m_fields._setApplicationContext(m_context);
+    QvData::Field<double> power("power", 0.0, m_extension->getInputContainer());
+    int calls = 0;
+    m_fields._setExtensionIsAccumulatingNotifications(true);
+    for (auto* const field : {&m_implementation->speed, &power}) {
+        field->addObserver([&](double) {
+            ++calls;
+            throw std::runtime_error("too much");
+        });
+        *field = 1.0;
+    }
+    m_fields._incrementManageCount();
+    m_fields._activate();
+    EXPECT_EQ(calls, 2);
+}
+
 TEST_F(QvInputOutputContainer, EndsAnActivationThatFails)
 {
     m_implementation->throws = true;

@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <fstream>
 #include <sstream>
+#include <stdexcept>
 
 using namespace QvSim;
 using namespace SetupContent;
@@ -305,6 +306,37 @@ TEST(ApplicationConfigSerializer, ReadsSetupsInTheFormerFormat)
     EXPECT_EQ(copy.getProxy()->getContentID(), setup.getProxy()->getContentID());
     EXPECT_EQ(copy.getNodes()[0]->getModules()[0].getExtension()->getContentID(),
         setup.getNodes()[0]->getModules()[0].getExtension()->getContentID());
+}
+
+/// A module that complains about each gain.
+struct Touchy : Module<3>
+{
+    static inline QvFactoryKey const kKey{QvUuid("3c5f0b7e-61d2-4b8a-9f07-2a9d54c1e8f9"), "Test", "Touchy", ""};
+
+    explicit Touchy(QvSimulatorModule* proxy)
+        : Module(proxy)
+    {
+        gain.addObserver([](double) { throw std::runtime_error("too loud"); });
+    }
+
+    ~Touchy() override = default;
+
+    void onLoaded(std::istream& stream, int) override { stream >> volume; }
+
+    int volume = 0;
+};
+
+TEST(ApplicationConfigSerializer, ReadsTheFormerFormatAlthoughAnObserverFails)
+{
+    registerType<QvSimulatorModule, Touchy>(Touchy::kKey);
+    ApplicationConfigSerializer serializer;
+    ASSERT_TRUE(loadText(serializer,
+        R"({"Version": [2017], "ApplicationConfig": {"Modules": [)" +
+            record(Touchy::kKey, "touchy", R"(, "Parameters": {"Gain": 2}, "PrivateData": "Nw==")") + "]}}"))
+        << serializer.getLastErrorMessage();
+    auto const modules = serializer.getApplicationConfig()->getModules();
+    ASSERT_EQ(modules.size(), 1u);
+    EXPECT_EQ(implementationAs<Touchy>(modules[0].getExtension())->volume, 7);
 }
 
 TEST(ApplicationConfigSerializer, NeedsNothingOfTheFormerFormat)

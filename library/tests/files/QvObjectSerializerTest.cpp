@@ -43,6 +43,39 @@ protected:
     TemporaryFolder m_folder;
 };
 
+/// A gauge that complains about each scale.
+class Touchy : public Gauge
+{
+public:
+    static inline QvFactoryKey const kKey{QvUuid("0a4c62a1-0d4b-4e54-8f3c-5b3a1e1f7b09"), "Test", "Touchy", ""};
+
+    explicit Touchy(QvExtension* proxy)
+        : Gauge(proxy)
+    {
+        scale.addObserver([](double) { throw std::runtime_error("Nobody can read this."); });
+    }
+
+    ~Touchy() override = default;
+};
+
+TEST_F(QvObjectSerializerTest, AFileIsReadAlthoughAnObserverFails)
+{
+    registerType<QvExtension, Touchy>(Touchy::kKey);
+    {
+        auto const tank = make<Tank>("Tank"), touchy = make<Touchy>("touchy"), gauge = make<Gauge>("gauge");
+        tank->toObject()->add(touchy);
+        tank->toObject()->add(gauge);
+        EXPECT_ANY_THROW(gaugeOf(touchy.get()).scale = 2.0);
+        gaugeOf(touchy.get()).marks.resize(3);
+        gaugeOf(gauge.get()).scale = 2.0;
+        ASSERT_TRUE(save(tank, path("a")));
+    }
+    auto const loaded = load(path("a"));
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(gaugeOf(loaded->getExtension(0)).marks.size(), 3u);
+    EXPECT_EQ(gaugeOf(loaded->getExtension(1)).scale.getValue(), 2.0);
+}
+
 TEST_F(QvObjectSerializerTest, AFileIsReadOnceWhileItsObjectLives)
 {
     ASSERT_TRUE(save(make<Tank>("Tank"), path("a")));

@@ -11,6 +11,7 @@
 
 #include <cmath>
 #include <limits>
+#include <stdexcept>
 
 namespace {
 
@@ -143,6 +144,16 @@ TEST_F(IMobileTest, TakesItsMobileChildrenAlong)
     EXPECT_EQ(worldOf(*m_child), translation(0, 1, 0));
     m_parent->setLocalTransform(translation(3, 0, 0));
     EXPECT_EQ(worldOf(*m_child), translation(0, 1, 0));
+}
+
+TEST_F(IMobileTest, TakesAChildAlongWhoseObserverFails)
+{
+    m_parent->setLocalTransform(translation(1, 0, 0));
+    m_child->getWorldTransformField().addObserver(
+        [](QvData::FieldBase const&) { throw std::runtime_error("The hook is in the water."); });
+    EXPECT_ANY_THROW(m_object->add(m_extension));
+    EXPECT_ANY_THROW(m_parent->setLocalTransform(translation(2, 0, 0)));
+    EXPECT_EQ(worldOf(*m_child), translation(2, 0, 0));
 }
 
 TEST_F(IMobileTest, ReachesEveryChildWhileOneOfThemLeaves)

@@ -8,6 +8,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <stdexcept>
+#include <vector>
+
 namespace {
 
 using namespace QvSim;
@@ -55,6 +58,48 @@ public:
         }
     }
 };
+
+/// A pump that complains about each speed.
+class Touchy : public Pump
+{
+public:
+    static inline QvFactoryKey const kKey{QvUuid("0a4c62a1-0d4b-4e54-8f3c-5b3a1e1f7a4d"), "Test", "Touchy", ""};
+
+    explicit Touchy(QvExtension* proxy)
+        : Pump(proxy)
+    {
+        speed.addObserver([](double) { throw std::runtime_error("too fast"); });
+    }
+
+    ~Touchy() override = default;
+};
+
+TEST_F(QvObjectCloning, CopiesAreWholeAlthoughAnObserverFails)
+{
+    registerType<QvExtension, Touchy>(Touchy::kKey);
+    Qv::QvSmartPtr<QvExtension> const touchy = QvExtensionFactory::create(Touchy::kKey);
+    auto const second = makePump("second");
+    auto const box = makeBox("box"), instance = box->instantiate();
+    box->add(touchy);
+    box->add(second);
+    EXPECT_ANY_THROW(pumpOf(touchy.get()).speed = 3.0);
+    for (QvExtension* const pump : {touchy.get(), second.get()}) {
+        pumpOf(pump).size = 4.0;
+        pumpOf(pump).temperature = 50;
+    }
+    EXPECT_ANY_THROW(instance->sync());
+
+    Qv::QvSmartPtr<QvObject> const copies[] = {box->clone()->toObject(), box->instantiate(), instance};
+    std::vector<Qv::QvSmartPtr<QvExtension>> pumps{touchy->clone()};
+    for (auto const& copy : copies) {
+        ASSERT_EQ(copy->getExtensionCount(), 2u);
+        pumps.insert(pumps.end(), {copy->getExtension(0), copy->getExtension(1)});
+    }
+    for (auto const& pump : pumps) {
+        EXPECT_EQ(pumpOf(pump.get()).size.getValue(), 4.0);
+        EXPECT_EQ(pumpOf(pump.get()).temperature, 50);
+    }
+}
 
 TEST_F(QvObjectCloning, ACopyMayEnterItsOriginal)
 {

@@ -7,6 +7,9 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <stdexcept>
+
 using namespace QvSim;
 using namespace TestContent;
 
@@ -28,6 +31,29 @@ TEST(QvExtensionState, IsACopyOfItsOwnThatFitsAnyExtensionOfTheType)
     EXPECT_EQ(copy->getExtension(), source.get());
     state.restore();
     EXPECT_EQ(pumpOf(source.get()).speed.getValue(), 1.0);
+}
+
+TEST(QvExtensionState, IsRestoredAsAWholeAlthoughAnObserverFails)
+{
+    auto const extension = makePump("pump");
+    Pump& pump = pumpOf(extension.get());
+    QvExtensionState const state(extension.get());
+    for (QvData::Field<double>* const field : {&pump.speed, &pump.flow}) {
+        field->addObserver([](double value) {
+            if (value == 0.0) {
+                throw std::runtime_error("The pump has stopped.");
+            }
+        });
+    }
+    std::function<void()> const ways[] = {[&] { state.restore(); }, [&] { state.restorePositionsAndOutputs(); }};
+    for (auto const& restore : ways) {
+        pump.speed = 1.0;
+        pump.flow = 1.0;
+        pump.temperature = 50;
+        EXPECT_ANY_THROW(restore());
+        EXPECT_EQ(pump.flow.getValue(), 0.0);
+        EXPECT_EQ(pump.temperature, 20);
+    }
 }
 
 /// A later version of a plug-in may keep a number as one of another type.
