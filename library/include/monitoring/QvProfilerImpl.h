@@ -129,6 +129,8 @@ private:
 
     QvProfilingSectionInfo* findRegistered(QvProfilingSectionInfo const* info) const;
     bool isAnyCollectorEnabled();
+    template <class Call>
+    static void callCollector(IProfilingDataCollector const& collector, Call const& call);
     bool isOnCollectorsThread() const;
     void applySwitches();
     void forgetEndedThreads();

@@ -1,8 +1,8 @@
 #include "monitoring/QvProfilerImpl.h"
 
-#include "Qv/AllSteps.h"
 #include "Qv/QvArray.h"
 #include "Qv/QvRefCount.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
 #include "QvPlatform/QvTimer.h"
@@ -629,6 +629,16 @@ void QvProfilerImpl::unregisterAlternateName(
 
 // Collectors
 
+/// A display that fails keeps the profiler from nothing.
+template <class Call>
+void QvProfilerImpl::callCollector(IProfilingDataCollector const& collector, Call const& call)
+{
+    callPlugin(call, [&](char const* exceptionText) {
+        Qv::LogWarn("QvProfiler: collector %s failed%s%s\n", collector._getExtensionName().c_str(),
+            exceptionText ? ": " : "", exceptionText ? exceptionText : "");
+    });
+}
+
 void QvProfilerImpl::add(QvExtension* extension)
 {
     auto* const collector = implementationAs<IProfilingDataCollector>(extension);
@@ -637,28 +647,21 @@ void QvProfilerImpl::add(QvExtension* extension)
     }
     m_collectorsThread = Qv::QvThreadGetID();
     collector->m_addedToProfiler = true;
-    // A hook that fails keeps the collector from nothing, and leaves none behind that may soon be gone.
-    Qv::AllSteps steps;
-    steps.run([&] { collector->onAddedToProfiler(); });
+    callCollector(*collector, [&] { collector->onAddedToProfiler(); });
     m_collectors.add(collector);
     m_dirty = true;
-    {
-        std::lock_guard const lock(m_settingsLock);
-        if (!m_listener) {
-            m_listener = std::make_unique<QvProfilerImplListener>(*this);
-        }
+    std::lock_guard const lock(m_settingsLock);
+    if (!m_listener) {
+        m_listener = std::make_unique<QvProfilerImplListener>(*this);
     }
-    steps.finish();
 }
 
 void QvProfilerImpl::remove(QvExtension* extension)
 {
     if (auto* const collector = implementationAs<IProfilingDataCollector>(extension)) {
         collector->m_addedToProfiler = false;
-        Qv::AllSteps steps;
-        steps.run([&] { collector->onRemovedFromProfiler(); });
+        callCollector(*collector, [&] { collector->onRemovedFromProfiler(); });
         _forget(collector);
-        steps.finish();
     }
 }
 
@@ -702,16 +705,16 @@ void QvProfilerImpl::applySwitches()
     if (!forAll && switches.empty()) {
         return;
     }
-    Qv::AllSteps steps;
+    QvData::WholeWork work;
     m_collectors.forEachRemaining([&](IProfilingDataCollector* collector) {
         auto const single = switches.find(collector->_getExtensionName());
         if (single != switches.end()) {
-            steps.run([&] { collector->m_enable.setValue(single->second); });
+            collector->m_enable.setValue(single->second);
         } else if (forAll) {
-            steps.run([&] { collector->m_enable.setValue(*forAll); });
+            collector->m_enable.setValue(*forAll);
         }
     });
-    steps.finish();
+    work.finish();
 }
 
 bool QvProfilerImpl::isAnyCollectorEnabled()
@@ -770,11 +773,7 @@ void QvProfilerImpl::notifyDataCollected()
             if (data->collected.empty()) {
                 continue;
             }
-            callPlugin([&] { collector->collectProfilingData(id, data->collected); },
-                [&](char const* exceptionText) {
-                    Qv::LogWarn("QvProfiler: collector %s failed%s%s\n", collector->_getExtensionName().c_str(),
-                        exceptionText ? ": " : "", exceptionText ? exceptionText : "");
-                });
+            callCollector(*collector, [&] { collector->collectProfilingData(id, data->collected); });
         }
     });
     for (auto const& [id, data] : threads) {
