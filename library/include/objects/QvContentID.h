@@ -65,6 +65,7 @@ public:
     /// Leaves the null id.
     QvContentID(QvContentID&& source) noexcept;
     QvContentID& operator=(QvContentID const& source) = default;
+    /// Leaves the null id with the file name that this id had.
     QvContentID& operator=(QvContentID&& source) noexcept;
     ~QvContentID() = default;
 

@@ -107,6 +107,7 @@ QvContentID::QvContentID(QvContentID&& source) noexcept
 QvContentID& QvContentID::operator=(QvContentID&& source) noexcept
 {
     QvContentID const taken(std::move(source));
+    source.m_origin = makeOrigin(getFile(), {});
     return *this = taken;
 }
 

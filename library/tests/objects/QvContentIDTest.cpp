@@ -112,6 +112,13 @@ TEST(QvContentIDTest, AssignmentMayTakeAnOwnAncestor)
     QvContentID const moved = std::move(source);
     EXPECT_EQ(moved, QvContentID::createFromParentInstance(x, y));
     EXPECT_TRUE(source.isNull() && source.getAncestors().empty());
+
+    copied.setFile("a.qvo");
+    source = x;
+    copied = std::move(source);
+    EXPECT_EQ(copied, x);
+    EXPECT_TRUE(source.isNull());
+    EXPECT_EQ(source.getFile(), "a.qvo");
 }
 
 TEST(QvContentIDTest, TextOfIdentifiersReadsBack)
