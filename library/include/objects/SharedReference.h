@@ -1,9 +1,6 @@
 #pragma once
 
-#include "Qv/QvArray.h"
-
 #include <memory>
-#include <vector>
 
 namespace QvSim {
 
@@ -14,8 +11,5 @@ class QvExtension;
 /// of an extension cost the content registry no more than one. Callers must not change the reference. Any thread may
 /// call.
 std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension);
-
-/// The same for many extensions, in their order. Takes the threads of the pool to help.
-std::vector<std::shared_ptr<QvContentReference>> getSharedReferences(Qv::QvArray<QvExtension*> const& extensions);
 
 } // namespace QvSim

@@ -2,7 +2,6 @@
 
 #include "Qv/HoldIfOwned.h"
 #include "QvPlatform/Log.h"
-#include "QvPlatform/ThreadPool.h"
 #include "objects/ContentRegistryLock.h"
 #include "objects/ExtensionTree.h"
 #include "objects/QvContentReference.h"
@@ -191,13 +190,13 @@ void ContentRegistryImplementation::_unregisterRecursive(QvExtension* extension)
 
 bool ContentRegistryImplementation::leave(QvExtension* extension)
 {
-    std::shared_ptr<QvContentReference> reference;
+    std::shared_ptr<QvContentReference> heldUntilUnlocked;
     std::lock_guard const lock(m_mutex);
     m_ignores.erase(extension);
     m_refused.erase(extension);
     ExtensionInfo const* const info = findInfo(extension);
     if (info) {
-        reference = connectSharedReference(*info);
+        heldUntilUnlocked = connectSharedReference(*info);
         _unregisterRawID(info->rawID, extension);
         m_extensions.erase(extension->getContentID().getRuntimeIDAsWords());
     }
@@ -206,16 +205,13 @@ bool ContentRegistryImplementation::leave(QvExtension* extension)
 
 bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, QvContentID const& previousID)
 {
-    if (!extension) {
-        return false;
-    }
     // The raw id may change alone: a preset from a copied file gets its runtime id as the raw one.
-    if (previousID == extension->getContentID() && previousID.isRawIDSame(extension->getContentID())) {
+    if (!extension || (previousID == extension->getContentID() && previousID.isRawIDSame(extension->getContentID()))) {
         return false;
     }
     Words const id = extension->getContentID().getRuntimeIDAsWords();
     Words const previous = previousID.getRuntimeIDAsWords();
-    std::shared_ptr<QvContentReference> reference;
+    std::shared_ptr<QvContentReference> heldUntilUnlocked;
     std::unique_lock lock(m_mutex);
     auto const entry = m_extensions.find(previous);
     if (entry == m_extensions.end()) {
@@ -226,7 +222,7 @@ bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, Qv
     // The entry may belong to another extension (see QvObject::Pool::removeOutdatedChildren()). This extension replaces
     // it, and the other one is no longer registered.
     ExtensionInfo const former = entry->second;
-    reference = connectSharedReference(former);
+    heldUntilUnlocked = connectSharedReference(former);
     m_extensions.erase(entry);
     _unregisterRawID(former.rawID, former.extension);
 
@@ -263,14 +259,14 @@ void ContentRegistryImplementation::replaceExtension(QvExtension* replaced, QvEx
         return;
     }
     Words const id = replaced->getContentID().getRuntimeIDAsWords();
-    std::shared_ptr<QvContentReference> reference;
+    std::shared_ptr<QvContentReference> heldUntilUnlocked;
     {
         std::lock_guard const lock(m_mutex);
         auto const entry = m_extensions.find(id);
         if (entry == m_extensions.end()) {
             return;
         }
-        reference = connectSharedReference(entry->second);
+        heldUntilUnlocked = connectSharedReference(entry->second);
         entry->second.sharedReference.reset(); // The reference follows the replacing extension.
     }
     _notifyListeners(id, [&](Listener& listener) { listener.onExtensionReplaced(replaced, replacing); });
@@ -363,85 +359,26 @@ std::shared_ptr<QvContentReference> ContentRegistryImplementation::connectShared
     return reference;
 }
 
-/// Finds or makes the reference to one extension, while the registry is locked.
-class ContentRegistryImplementation::SharedReferenceSearch : public QvPlatform::ThreadPool::WorkUnit
-{
-public:
-    SharedReferenceSearch(ContentRegistryImplementation& registry, QvExtension& extension)
-        : m_registry(registry)
-        , m_extension(extension)
-    {
-    }
-
-    /// Changes nothing that others see: many searches may run side by side.
-    void process() override
-    {
-        m_info = m_registry.findInfo(&m_extension);
-        m_reference = m_info ? m_info->sharedReference.lock() : nullptr;
-        m_isNew = m_info && !m_reference;
-        if (m_isNew) {
-            m_reference = QvContentReference::_makeUnconnected(m_extension);
-        }
-    }
-
-    std::shared_ptr<QvContentReference> takeResult()
-    {
-        if (!m_info) { // Not registered: the reference waits for that.
-            m_reference = std::make_shared<QvContentReference>();
-            m_reference->enableStrongReference(true);
-            *m_reference = m_extension.getContentID();
-        } else if (m_isNew) {
-            // An earlier search may have been for the same extension.
-            if (auto const present = m_info->sharedReference.lock()) {
-                return present;
-            }
-            m_info->sharedReference = m_reference;
-        }
-        return std::move(m_reference);
-    }
-
-private:
-    ContentRegistryImplementation& m_registry;
-    QvExtension& m_extension;
-    ExtensionInfo* m_info = nullptr;
-    std::shared_ptr<QvContentReference> m_reference;
-    bool m_isNew = false;
-};
-
 std::shared_ptr<QvContentReference> ContentRegistryImplementation::getSharedReference(QvExtension& extension)
 {
-    SharedReferenceSearch search(*this, extension);
     std::lock_guard const lock(m_mutex);
-    search.process();
-    return search.takeResult();
-}
-
-std::vector<std::shared_ptr<QvContentReference>> ContentRegistryImplementation::getSharedReferences(
-    Qv::QvArray<QvExtension*> const& extensions)
-{
-    std::vector<SharedReferenceSearch> searches;
-    searches.reserve(extensions.size());
-    for (QvExtension* const extension : extensions) {
-        searches.emplace_back(*this, *extension);
+    ExtensionInfo* const info = findInfo(&extension);
+    if (!info) { // Not registered: the reference waits for that.
+        auto waiting = std::make_shared<QvContentReference>();
+        waiting->enableStrongReference(true);
+        *waiting = extension.getContentID();
+        return waiting;
     }
-    std::vector<std::shared_ptr<QvContentReference>> references;
-    references.reserve(extensions.size());
-    std::lock_guard const lock(m_mutex);
-    QvPlatform::ThreadPoolExecute(*QvPlatform::ThreadPool::instance(0), searches);
-    for (SharedReferenceSearch& search : searches) {
-        references.push_back(search.takeResult());
+    auto reference = info->sharedReference.lock();
+    if (!reference) {
+        info->sharedReference = reference = QvContentReference::_makeUnconnected(extension);
     }
-    return references;
+    return reference;
 }
 
 std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension)
 {
     return ContentRegistryImplementation::instance().getSharedReference(extension);
-}
-
-std::vector<std::shared_ptr<QvContentReference>> getSharedReferences(Qv::QvArray<QvExtension*> const& extensions)
-{
-    return ContentRegistryImplementation::instance().getSharedReferences(extensions);
 }
 
 std::vector<QvExtension*> ContentRegistryImplementation::getExtensionsFromRawID(Words const& rawID)

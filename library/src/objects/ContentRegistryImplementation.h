@@ -43,9 +43,8 @@ public:
     std::vector<QvExtension*> getExtensionsFromRawID(Words const& rawID);
     void addListener(Listener* listener, QvContentID const& id);
     void removeListener(Listener* listener, QvContentID const& id);
-    // See SharedReference.h.
+    /// See SharedReference.h.
     std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension);
-    std::vector<std::shared_ptr<QvContentReference>> getSharedReferences(Qv::QvArray<QvExtension*> const& extensions);
     std::unique_lock<QvPlatform::Mutex> lock() { return std::unique_lock(m_mutex); }
 
     /// Returns when no other thread tells the listener of anything, and lets none do so while the lock is held.
@@ -69,7 +68,6 @@ private:
         /// No listener before connectSharedReference(): key frames refer to all content, and most of it never changes.
         std::weak_ptr<QvContentReference> sharedReference = {};
     };
-    class SharedReferenceSearch;
 
     struct RuntimeIDHasher
     {

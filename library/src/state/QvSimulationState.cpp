@@ -22,17 +22,17 @@ namespace QvSim {
 class Task : public QvPlatform::ThreadPool::WorkUnit
 {
 public:
-    explicit Task(std::shared_ptr<QvContentReference> extension)
-        : mExtension(std::move(extension))
+    explicit Task(QvExtension& extension)
+        : mExtension(extension)
     {
     }
 
-    void process() override { mState = std::make_unique<QvExtensionState>(std::move(mExtension)); }
+    void process() override { mState = std::make_unique<QvExtensionState>(getSharedReference(mExtension)); }
 
     std::unique_ptr<QvExtensionState> takeState() { return std::move(mState); }
 
 private:
-    std::shared_ptr<QvContentReference> mExtension;
+    QvExtension& mExtension;
     std::unique_ptr<QvExtensionState> mState;
 };
 
@@ -214,19 +214,14 @@ void QvSimulationState::add(std::unique_ptr<QvExtensionState> state)
 
 void QvSimulationState::add(Qv::QvArray<QvExtension*> const& extensions)
 {
-    Qv::QvArray<QvExtension*> others;
-    others.reserve(extensions.size());
+    std::vector<Task> tasks;
+    tasks.reserve(extensions.size());
     for (QvExtension* const extension : extensions) {
         if (isScripted(*extension)) {
             add(std::make_unique<QvExtensionState>(extension));
         } else {
-            others.push_back(extension);
+            tasks.emplace_back(*extension);
         }
-    }
-    std::vector<Task> tasks;
-    tasks.reserve(others.size());
-    for (auto& reference : getSharedReferences(others)) {
-        tasks.emplace_back(std::move(reference));
     }
     QvPlatform::ThreadPoolExecute(*QvPlatform::ThreadPool::instance(0), tasks);
     auto const formerCount = static_cast<std::ptrdiff_t>(mExtensionStates.size());
