@@ -95,7 +95,7 @@ private:
     void follow(QvContentID const& previousID, QvContentID const& presentID);
     void setTarget(QvExtension* extension);
     QvExtension* findRegistered() const;
-    QvContentID getFormerID() const;
+    QvContentID getAwaitedID() const;
     bool isKeptWaiting(QvContentID const& presentID);
 
     /// Guards the target, and nothing is called under it: another thread may load or drop content while this one reads

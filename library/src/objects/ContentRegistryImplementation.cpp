@@ -55,6 +55,12 @@ void ContentRegistryImplementation::removeListener(Listener* listener, QvContent
     }
 }
 
+ContentRegistryImplementation::Words ContentRegistryImplementation::awaitedByRawID(Words const& rawID)
+{
+    auto const [first, second] = QvContentID::Identifier::hash(&rawID, sizeof rawID);
+    return {first, second};
+}
+
 bool ContentRegistryImplementation::isListening(Listener* listener, Words const& id) const
 {
     auto const entry = m_listeners.find(id);
@@ -140,8 +146,7 @@ bool ContentRegistryImplementation::enter(QvExtension* extension)
         auto const tell = [&](Listener& listener) { listener.onExtensionRegistered(extension); };
         _notifyListeners(id, tell);
         if (rawID != id) {
-            // A reference may have been stored while the extension's document had no file: its id is the raw id.
-            _notifyListeners(rawID, tell);
+            _notifyListeners(awaitedByRawID(rawID), tell);
         }
         return true;
     }
@@ -246,9 +251,8 @@ bool ContentRegistryImplementation::updateExtensionId(QvExtension* extension, Qv
     if (previous != id) {
         _notifyListeners(previous, tell);
     }
-    if (rawID != id && rawID != previous) {
-        // References may wait for the raw id, see enter().
-        _notifyListeners(rawID, tell);
+    if (rawID != id) {
+        _notifyListeners(awaitedByRawID(rawID), tell);
     }
     return isNew;
 }

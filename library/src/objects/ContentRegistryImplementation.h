@@ -43,6 +43,8 @@ public:
     std::vector<QvExtension*> getExtensionsFromRawID(Words const& rawID);
     void addListener(Listener* listener, QvContentID const& id);
     void removeListener(Listener* listener, QvContentID const& id);
+    /// No content has this id. Listeners to it are told of all that gets the raw id together with another runtime id.
+    static Words awaitedByRawID(Words const& rawID);
     /// See SharedReference.h.
     std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension);
     std::unique_lock<QvPlatform::Mutex> lock() { return std::unique_lock(m_mutex); }

@@ -131,14 +131,13 @@ void QvContentReference::setTarget(QvExtension* extension)
 
 // The registry
 
-/// The raw id as an id of its own, under which the registry also tells of extensions. A reference into an instance
-/// hears there of content whose id has changed, see isFormerID(). Null for other references.
-QvContentID QvContentReference::getFormerID() const
+/// Where the registry tells of content whose id isFormerID() may take for the awaited one. Null when there is none.
+QvContentID QvContentReference::getAwaitedID() const
 {
-    if (m_id.getAncestors().empty()) {
+    if (m_id.isNull() || (m_id.getAncestors().empty() && !m_id.getFile().empty())) {
         return {};
     }
-    auto const [first, second] = m_id.getRawIDAsWords();
+    auto const [first, second] = ContentRegistryImplementation::awaitedByRawID(m_id.getRawIDAsWords());
     return QvContentID::createFromWords(first, second);
 }
 
@@ -160,7 +159,7 @@ void QvContentReference::_connectToRegistry()
         for (QvContentID const& ancestor : m_id.getAncestors()) {
             QvContentRegistry::addListener(this, ancestor);
         }
-        QvContentRegistry::addListener(this, getFormerID());
+        QvContentRegistry::addListener(this, getAwaitedID());
     }
 }
 
@@ -175,7 +174,7 @@ void QvContentReference::_disconnectFromRegistry()
         for (QvContentID const& ancestor : m_id.getAncestors()) {
             QvContentRegistry::removeListener(this, ancestor);
         }
-        QvContentRegistry::removeListener(this, getFormerID());
+        QvContentRegistry::removeListener(this, getAwaitedID());
     }
 }
 
@@ -242,9 +241,9 @@ void QvContentReference::follow(QvContentID const& previousID, QvContentID const
         return id == previousID || (isWaiting && isFormerID(id, presentID));
     };
     auto const& ancestors = m_id.getAncestors();
-    if (m_id == presentID) {
+    if (m_id == presentID && m_id.isRawIDSame(presentID)) {
         update([] {}); // The id is not written again: other threads may be reading it.
-    } else if (isMeant(m_id)) {
+    } else if (m_id == presentID || isMeant(m_id)) {
         update([&] { m_id = presentID; });
     } else if (isWaiting && std::any_of(ancestors.begin(), ancestors.end(), isMeant)) {
         // An instance above the awaited extension has a new id, and so will the extension have.

@@ -2,6 +2,7 @@
 
 #include "RecordedLog.h"
 #include "extensions/QvSmartInterface.h"
+#include "objects/QvContentReference.h"
 #include "objects/QvObject.h"
 
 #include <gmock/gmock.h>
@@ -159,6 +160,27 @@ TEST_F(ContentRegistry, MovesAnExtensionToItsNewID)
     EXPECT_THAT(takeEvents(), IsEmpty());
     EXPECT_FALSE(QvContentRegistry::isRegistered(next));
     EXPECT_EQ(QvContentRegistry::getExtension(other->getContentID()), other.get());
+}
+
+TEST_F(ContentRegistry, TellsOfARawIDOnlyThoseWhoWaitForItsContent)
+{
+    auto const extension = make("E");
+    QvContentID const rawID = QvContentID::createUnique();
+    QvContentID id = rawID;
+    id.setFile("a.obj");
+    Listener listener;
+    listener.listenTo(rawID);
+    QvContentReference const waiting(rawID);
+    extension->_setContentID(id);
+    EXPECT_THAT(takeEvents(), IsEmpty());
+    EXPECT_EQ(waiting.getTarget(), extension.get());
+
+    // The raw id may change alone.
+    auto const [first, second] = id.getRuntimeIDAsWords();
+    extension->_setContentID(QvContentID::createFromWords(first, second));
+    EXPECT_THAT(QvContentRegistry::getExtensionsFromRawID({first, second}), ElementsAre(extension.get()));
+    EXPECT_THAT(QvContentRegistry::getExtensionsFromRawID(rawID.getRawIDAsWords()), IsEmpty());
+    EXPECT_TRUE(waiting.getContentID().isRawIDSame(extension->getContentID()));
 }
 
 TEST_F(ContentRegistry, LetsAnExtensionStandInForOneThatGoes)
