@@ -191,9 +191,8 @@ void FieldTreeReader::readExtension(Field<QvExtension*>* field, ByteReader& byte
         field->setValue(extension);
     } else if (field->getContentId().getRawIDAsWords() != std::pair(first, second)) {
         // Processes send their content in any order: the field waits for an extension that is not here yet.
-        Field<QvExtension*> awaited;
-        awaited._takeReference(QvContentReference(QvContentID::createFromWords(first, second)));
-        *field = awaited;
+        field->_takeReference(QvContentReference(QvContentID::createFromWords(first, second)));
+        field->_notifyChanged(*field);
     }
 }
 
