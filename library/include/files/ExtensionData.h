@@ -82,9 +82,6 @@ public:
     void _loadFromDefinition(char const* filePath);
     /// The error text for an extension that could not be made.
     std::string _getErrorString() const;
-    /// True for what stands in for an extension that was in memory when it was read again. Its pointers lead to that
-    /// one's parts.
-    static bool wasInMemoryAlready(QvExtension const& extension);
     /// To be called when the whole file has been read: gives the stored data to the extensions and their
     /// implementations. Each step goes through the whole tree before the next one, children first.
     void _loadImplementation();

@@ -30,10 +30,10 @@ void setFreeID(QvExtension& extension, QvContentID const& wanted);
 /// The object in whose file the extension lies. Null for the root of a document, which an application may hold.
 QvObject* getFileOwner(QvExtension const& extension);
 
-/// Makes the extension's id name the file of the object that holds the extension. Adding it to the object does not do
-/// that, because modules and states find it by the id that it had: it is done when somebody needs the new id, or the
-/// former one.
-void followFileOfOwner(QvExtension& extension);
+/// Makes the id of an extension that was moved name the file of its present document. Moving it does not do that,
+/// because modules and states find it by the id that it had: it is done when the document is saved, and earlier when
+/// somebody needs the new id or the former one.
+void followDocument(QvExtension& extension);
 
 /// Gives a new child another id when it, or a part of it, has the raw id of other content in the document: only these
 /// tell the parts of instances apart. Copied files share them, and so do moved content and what undo brings back.

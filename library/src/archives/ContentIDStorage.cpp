@@ -95,7 +95,7 @@ void QvContentReference::serialize(Archive& archive, unsigned int)
         // A pointer out of an object file leads to the file in which the target lies, also when that is saved later.
         QvObject const* const object = archive.getCurrentObject();
         if (object && getTarget() && !isAtOrBelow(getTarget(), object)) {
-            followFileOfOwner(*getTarget());
+            followDocument(*getTarget());
         }
     }
     // Another thread may write a captured state while content gets new ids.

@@ -38,7 +38,6 @@ using QvData::FieldBase;
 namespace {
 
 constexpr char kCouldNotLoad[] = "Could not load extension ";
-constexpr char kInMemoryAlready[] = "It is in memory already: ";
 
 /// The container that a stored path designates below the fields of an extension, or null. The path begins with the name
 /// that the extension had.
@@ -250,7 +249,7 @@ void ExtensionData::takeIDFromMovedPart(std::string const& path) const
         id.setFile(path); // The document may have got its file since.
     }
     if (QvExtension* const present = QvContentRegistry::getExtension(id)) {
-        followFileOfOwner(*present);
+        followDocument(*present);
     }
 }
 
@@ -429,16 +428,11 @@ std::string ExtensionData::_getErrorString() const
     }
     QvExtension* const present = QvContentRegistry::getExtension(m_contentID);
     if (present && present != m_extension.get()) {
-        return error + kInMemoryAlready + QvContentPath(present, nullptr).getPath();
+        return error + "It is in memory already: " + QvContentPath(present, nullptr).getPath();
     }
     std::string const plugin = m_key.pluginName.empty() ? "your plug-in" : "plug-in " + m_key.pluginName + ".qvp";
     return error + "Unable to create " + m_key.category + "." + m_key.type + " extension.\nVerify that " + plugin +
            " is properly installed or inspect the log file for errors.";
-}
-
-bool ExtensionData::wasInMemoryAlready(QvExtension const& extension)
-{
-    return extension.getError().find(kInMemoryAlready) != std::string::npos;
 }
 
 // What follows when the whole file is read

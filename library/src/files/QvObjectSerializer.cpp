@@ -66,6 +66,14 @@ QvObject* findLoadedObject(std::string const& path)
     return extension ? extension->toObject() : nullptr;
 }
 
+/// True for an object that was read although somebody still has the former one with its id. Until that has gone, no
+/// pointer tells them apart.
+bool isTwinInMemory(QvContentID const& id, QvObject const& object)
+{
+    QvExtension const* const holder = QvContentRegistry::getExtension(id);
+    return holder && holder != &object;
+}
+
 /// The ids inside an instance are derived from that of the instance. To be stored alone, a part of it needs other ids,
 /// which only a copy may have. Null for other objects.
 Qv::QvSmartPtr<QvExtension> copyFromInstance(QvObject const& object)
@@ -210,7 +218,7 @@ bool QvObjectSerializer::load(std::istream& stream, std::string const& fileName,
         // The document may have been saved to its file only after the stream was written.
         id.setFile(makeFullPath(fileName));
     }
-    if (isObjectOfFile(id)) {
+    if (isObjectOfFile(id) && !isTwinInMemory(id, *m_object)) {
         m_object->_setDefinitionFileName(id.getFile());
         setFreeID(*m_object, id);
     }
@@ -227,6 +235,11 @@ bool QvObjectSerializer::canSave(std::string const& fileName) const
     }
     if (m_object->getDefinition().isSet()) {
         Qv::LogWarn("QvObjectSerializer: Only definitions can be serialized. '%s' is an instance.\n",
+            m_object->getName().c_str());
+        return false;
+    }
+    if (isTwinInMemory(m_object->getContentID(), *m_object)) {
+        Qv::LogWarn("QvObjectSerializer: '%s' was in memory when it was read again, and still is. Cannot save.\n",
             m_object->getName().c_str());
         return false;
     }
@@ -262,11 +275,6 @@ bool QvObjectSerializer::save(std::string const& fileName, int flags)
     std::string const path = makeFullPath(fileName.empty() ? m_file->getCurrentFilename() : fileName);
     if (auto const copy = copyFromInstance(*m_object)) {
         return QvObjectSerializer(copy->toObject()).save(path, flags);
-    }
-    if (ExtensionData::wasInMemoryAlready(*m_object)) {
-        Qv::LogWarn("QvObjectSerializer: '%s' was in memory when it was read again, and is not whole. Cannot save.\n",
-            m_object->getName().c_str());
-        return false;
     }
     QvObject const* const present = findLoadedObject(path);
     if (present && present != m_object.get()) {

@@ -181,30 +181,43 @@ QvObject* getFileOwner(QvExtension const& extension)
     return owner && !dynamic_cast<IApplicationInternal const*>(owner->getIExtension()) ? owner : nullptr;
 }
 
-void followFileOfOwner(QvExtension& extension)
+namespace {
+
+/// The outermost object around the extension that can have a file.
+QvExtension const& documentOf(QvExtension const& extension)
 {
-    QvObject* const owner = getFileOwner(extension);
-    if (!owner) {
-        return;
+    QvExtension const* document = &extension;
+    while (QvExtension const* const owner = getFileOwner(*document)) {
+        document = owner;
     }
-    followFileOfOwner(*owner);
+    return *document;
+}
+
+/// The id that the extension has once its document is saved.
+QvContentID getIDInDocument(QvExtension const& extension)
+{
     QvContentID id = extension.getContentID();
-    QvContentID const& ownerID = owner->getContentID();
-    bool const isInInstance = !id.getAncestors().empty() || !ownerID.getAncestors().empty();
-    if (!isInInstance && id.getFile() != ownerID.getFile()) {
-        id.setFile(ownerID.getFile());
+    if (id.getAncestors().empty()) {
+        id.setFile(documentOf(extension).getContentID().getFile());
+    }
+    return id;
+}
+
+} // namespace
+
+void followDocument(QvExtension& extension)
+{
+    QvContentID const id = getIDInDocument(extension);
+    if (!(id == extension.getContentID())) {
         setFreeID(extension, id);
     }
 }
 
 void makeDistinct(QvExtension& added)
 {
-    QvExtension const* document = getFileOwner(added);
-    if (!document) {
+    QvExtension const& document = documentOf(added);
+    if (&document == &added) {
         return;
-    }
-    while (QvExtension const* const owner = getFileOwner(*document)) {
-        document = owner;
     }
     bool hasTwin = false;
     visitExtensions(&added, [&](QvExtension* part) {
@@ -214,7 +227,7 @@ void makeDistinct(QvExtension& added)
         }
         auto const namesakes = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
         hasTwin = std::any_of(namesakes.begin(), namesakes.end(),
-            [&](QvExtension const* other) { return isAtOrBelow(other, document) && !isAtOrBelow(other, &added); });
+            [&](QvExtension const* other) { return isAtOrBelow(other, &document) && !isAtOrBelow(other, &added); });
     });
     if (hasTwin) {
         setFreeID(added, deriveID(added.getContentID()));
@@ -264,12 +277,10 @@ QvExtension* findContent(QvContentID const& id)
     if (QvExtension* const extension = QvContentRegistry::getExtension(id)) {
         return extension;
     }
-    if (id.getAncestors().empty() && !id.getFile().empty()) {
-        return nullptr;
-    }
     auto const candidates = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
-    auto const found = std::find_if(candidates.begin(), candidates.end(),
-        [&](QvExtension const* candidate) { return isFormerID(id, candidate->getContentID()); });
+    auto const found = std::find_if(candidates.begin(), candidates.end(), [&](QvExtension const* candidate) {
+        return id == getIDInDocument(*candidate) || isFormerID(id, candidate->getContentID());
+    });
     return found == candidates.end() ? nullptr : *found;
 }
 

@@ -16,33 +16,6 @@
 
 namespace QvSim {
 
-namespace {
-
-bool isSameButFile(QvContentID const& left, QvContentID const& right)
-{
-    auto const& leftAncestors = left.getAncestors();
-    auto const& rightAncestors = right.getAncestors();
-    return left.isRawIDSame(right) && leftAncestors.empty() == rightAncestors.empty() &&
-           (leftAncestors.empty() || isSameButFile(leftAncestors.front(), rightAncestors.front()));
-}
-
-/// The content may have been saved to another file since the id was stored. Null when several extensions may be meant.
-QvExtension* findInOtherFile(QvContentID const& id)
-{
-    QvExtension* found = nullptr;
-    for (QvExtension* const candidate : QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords())) {
-        if (isSameButFile(id, candidate->getContentID())) {
-            if (found) {
-                return nullptr;
-            }
-            found = candidate;
-        }
-    }
-    return found;
-}
-
-} // namespace
-
 QvExtensionState::QvExtensionState()
     : mFieldBuffer(std::make_unique<StringStreamBuffer>())
     , mReference(std::make_shared<QvContentReference>())
@@ -109,7 +82,12 @@ QvExtension* QvExtensionState::getExtension() const
     // Read from a file, the reference may name the content by a former id.
     QvContentID const& id = mReference->getContentID();
     QvExtension* const former = findContent(id);
-    return former || id.isNull() ? former : findInOtherFile(id);
+    if (former || id.isNull()) {
+        return former;
+    }
+    // The content may have been saved to another file since.
+    auto const candidates = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
+    return candidates.size() == 1 ? candidates.front() : nullptr;
 }
 
 bool QvExtensionState::hasSameFields() const

@@ -8,6 +8,7 @@
 #include "StoredContent.h"
 #include "TemporaryFolder.h"
 #include "archives/QvArchive.h"
+#include "objects/QvContentRegistry.h"
 
 #include <csignal>
 #include <filesystem>
@@ -269,6 +270,80 @@ TEST_F(TwoDocumentsTest, APartThatWasMovedLeavesItsPlaceToTheOneThatUndoBringsBa
         EXPECT_TRUE(part(m_a)->hasImplementation());
         EXPECT_EQ(pointerOf(*m_a).getValue(), part(m_a));
     }
+}
+
+TEST_F(TwoDocumentsTest, AMovedPartIsFoundByItsFormerIDAndByThatOfItsPlace)
+{
+    Document const other = make<Tank>("Other");
+    m_a->toObject()->add(make<Tank>("Part").get());
+    Document const moved = part(m_a);
+    pointerOf(*m_b).setValue(moved.get());
+    ASSERT_TRUE(save(m_a, path("a")) && save(m_b, path("b")));
+    m_b = nullptr;
+    m_a->toObject()->remove(moved.get());
+    other->toObject()->add(moved.get());
+    ASSERT_TRUE(save(other, path("other")));
+
+    QvContentID const id = moved->getContentID();
+    other->toObject()->remove(moved.get());
+    m_a->toObject()->add(moved.get());
+    EXPECT_EQ(QvContentRegistry::getExtension(id), moved.get());
+    moved->setName("Renamed"); // The path in the file leads nowhere.
+    open(m_b, "b");
+    EXPECT_EQ(pointerOf(*m_b).getValue(), moved.get());
+}
+
+TEST_F(TwoDocumentsTest, InstancesTellPartsFromCopiesOfOneFileApart)
+{
+    m_a->toObject()->add(make<Tank>("Part").get());
+    ASSERT_TRUE(save(m_a, path("a")));
+    std::filesystem::copy_file(path("a"), path("copy"));
+    Document const definition = make<Tank>("Definition");
+    auto const instance = definition->toObject()->instantiate();
+    open(m_b, "copy");
+    for (Document const& document : {m_a, m_b}) {
+        Document const moved = part(document);
+        document->toObject()->remove(moved.get());
+        definition->toObject()->add(moved.get());
+        instance->sync();
+    }
+    EXPECT_EQ(instance->getExtensionCount(), 2u);
+}
+
+TEST_F(TwoDocumentsTest, PointersInJsonLeadToThePartOfAnInstanceWhoseNameAnotherHasGot)
+{
+    m_a->toObject()->add(make<Tank>("Leg").get());
+    ASSERT_TRUE(save(m_a, path("a")));
+    m_b->toObject()->add(m_a->toObject()->instantiate().get());
+    pointerOf(*m_b).setValue(part(m_b)->toObject()->getExtension(0));
+    ASSERT_TRUE(save(m_b, path("b"), QvPersistence::QvArchive::eJson));
+    m_b = nullptr;
+    part(m_a)->setName("Arm");
+    m_a->toObject()->add(make<Tank>("Leg").get());
+    open(m_b, "b");
+    QvExtension* const target = pointerOf(*m_b).getValue();
+    ASSERT_TRUE(target);
+    EXPECT_EQ(target->getName(), "Arm");
+}
+
+TEST_F(TwoDocumentsTest, ADocumentThatWasReadTwiceIsSavedWhenTheFormerOneHasGone)
+{
+    m_a->toObject()->add(make<Tank>("Part").get());
+    pointerOf(*m_a).setValue(part(m_a));
+    ASSERT_TRUE(save(m_a, path("a")));
+    std::stringstream snapshot;
+    ASSERT_TRUE(QvObjectSerializer(m_a->toObject()).save(snapshot, path("a"), 0));
+    QvObjectSerializer undo;
+    ASSERT_TRUE(undo.load(snapshot, path("a"), 0));
+    Document undone = undo.getObject();
+    undo.setObject(nullptr);
+    EXPECT_FALSE(save(undone, path("other")));
+    m_a = nullptr;
+    EXPECT_TRUE(save(undone, path("a")));
+    undone = nullptr;
+    open(m_a, "a");
+    EXPECT_TRUE(part(m_a)->hasImplementation());
+    EXPECT_EQ(pointerOf(*m_a).getValue(), part(m_a));
 }
 
 TEST_F(TwoDocumentsTest, WhatWaitsForAFileDoesNotFollowADocumentThatIsOnlyWrittenThere)

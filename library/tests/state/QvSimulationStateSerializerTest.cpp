@@ -195,6 +195,23 @@ TEST_F(QvSimulationStateSerializerTest, PartsOfAnInstanceAreFoundWhereverTheirDe
     EXPECT_EQ(pumpOf(instance->getExtension(0)).speed.getValue(), 2.0);
 }
 
+TEST_F(QvSimulationStateSerializerTest, ContentIsFoundWhenItWasSavedToAnotherFileSince)
+{
+    auto const box = makeBox("Box");
+    auto const pump = makePump("Pump");
+    box->add(pump.get());
+    ASSERT_TRUE(QvObjectSerializer(box.get()).save(path("box"), 0));
+    pumpOf(pump.get()).speed = 5.0;
+    m_state->add({pump.get()});
+    ASSERT_TRUE(save(path("state")));
+    ASSERT_TRUE(QvObjectSerializer(box.get()).save(path("other box"), 0));
+    pumpOf(pump.get()).speed = 6.0;
+    QvSimulationStateSerializer stored;
+    ASSERT_TRUE(stored.load(path("state"), 0, ""));
+    stored.getSimulationState()->restore();
+    EXPECT_EQ(pumpOf(pump.get()).speed.getValue(), 5.0);
+}
+
 TEST_F(QvSimulationStateSerializerTest, SizesWithoutBytesTakeLittleMemory)
 {
     for (int i = 0; i < 50; ++i) {
