@@ -86,18 +86,26 @@ public:
     /// object; nothing of this block may be used afterwards without a handle of one's own.
     void unref() noexcept
     {
-        if (isDeleted()) {
+        if (isDeleted() || (m_takeLastReference && (unrefUnlessLast() || m_takeLastReference(*m_owner)))) {
             return;
         }
+        _unrefHere();
+    }
+
+    /// Asked before the last reference is dropped. With true it takes that reference over, and has _unrefHere() called
+    /// on the thread on which the object may die. Until then the object lives as before.
+    using TakeLastReference = bool (*)(QvRefCount&);
+
+    /// For the constructor of the object.
+    void _setTakeLastReference(TakeLastReference take) noexcept { m_takeLastReference = take; }
+
+    /// As unref(), but the object dies on this thread if the reference is the last one.
+    void _unrefHere() noexcept
+    {
         if (m_refCount.fetch_sub(1, std::memory_order_acq_rel) == 1) {
             deleteOwner();
         }
     }
-
-    using Deleter = void (*)(QvRefCount*);
-
-    /// Called in place of the deletion after the last release. For the object's constructor.
-    void setDeleter(Deleter deleter) noexcept { m_deleter = deleter; }
 
     /// The number of strong references.
     std::int32_t getRefCount() const noexcept { return std::max(m_refCount.load(std::memory_order_relaxed), 0); }
@@ -172,13 +180,26 @@ private:
     void runCallback(Subscriber const* subscriber, std::function<void()> const& callback);
     static void waitForCallback(Subscriber const* subscriber);
 
+    /// In one step: of two threads that drop a reference each, exactly one has the last.
+    bool unrefUnlessLast() noexcept
+    {
+        std::int32_t count = m_refCount.load(std::memory_order_acquire);
+        while (count != 1) {
+            if (m_refCount.compare_exchange_weak(
+                    count, count - 1, std::memory_order_acq_rel, std::memory_order_acquire)) {
+                return true;
+            }
+        }
+        return false;
+    }
+
     void deleteOwner() noexcept
     {
         // The lock that the notification takes orders it against registrations.
         m_deleted.store(true, std::memory_order_release);
         notifySubscribers();
         // The object holds this block: both may be gone after this line.
-        m_deleter(std::exchange(m_owner, nullptr));
+        delete std::exchange(m_owner, nullptr);
     }
 
     /// Nobody can register any more, but a notification may end other registrations or move observers: the list is read
@@ -199,7 +220,7 @@ private:
     QvPlatform::Mutex m_mutex;
     std::atomic<bool> m_deleted{false};
     QvRefCount* m_owner;
-    Deleter m_deleter = [](QvRefCount* object) { delete object; };
+    TakeLastReference m_takeLastReference = nullptr;
 };
 
 inline QvRefCount::QvRefCount()

@@ -4,9 +4,12 @@
 #include "application/eSynchronizationMode.h"
 
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 namespace QvContent {
@@ -89,9 +92,12 @@ public:
     std::shared_ptr<ConsoleService> m_consoleService;
     std::atomic<bool> m_inApplication = kDefaultInApplication;
     Python3Manager* m_python3Manager = nullptr;
-    /// Held to set the execute-later manager and to queue with it: other threads may do that while the application
-    /// ends.
+    /// Guards the execute-later manager, which ends while other threads hand over functions, and the two below.
     std::mutex m_executeLaterMutex;
+    /// Set when the application calls the last functions. Until it has done so, but no longer than to this time, other
+    /// threads wait with theirs: these may concern the same content.
+    std::optional<std::chrono::steady_clock::time_point> m_lastFunctionsLimit;
+    std::condition_variable m_lastFunctionsCalled;
 };
 
 } // namespace QvSim

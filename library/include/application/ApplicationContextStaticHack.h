@@ -9,10 +9,6 @@ namespace QvSim {
 struct ApplicationContextStaticHack
 {
     static ApplicationContext& context;
-
-    static void set(ApplicationContext const& present);
-    /// The simulation thread may change `context` at any time.
-    static ApplicationContext getOnAnyThread();
 };
 
 } // namespace QvSim

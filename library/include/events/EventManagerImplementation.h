@@ -6,7 +6,8 @@
 
 namespace QvSim {
 
-/// The event manager of an application.
+/// The event manager of all applications of the process, one after the other. It is never destroyed, because threads
+/// may send with it until after the end of an application.
 ///
 /// Callbacks run outside the lock: they may register, drop handles and send, and end the manager.
 class EventManagerImplementation : public EventManager
@@ -15,8 +16,8 @@ public:
     EventManagerImplementation();
     ~EventManagerImplementation() override;
 
-    /// Ends all registrations, as the end of the manager does.
-    void reset();
+    /// At the end of an application. Those that are made later serve the next one.
+    void endRegistrations();
 
     using EventManager::registerListener;
     [[nodiscard]] EventListener registerListener(EventId id, Callback callback) override;

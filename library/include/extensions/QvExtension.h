@@ -49,8 +49,8 @@ class QvSimulationState;
 ///
 /// Owners hold it by QvSmartPtr, observers by QvWeakPtr; it is registered in the content registry for its whole life.
 /// It belongs to the thread that builds it until it joins an application, then to the simulation thread; only its
-/// errors and information texts may be used on any thread. Once it has been in an application, and while there is one,
-/// it is also deleted on the simulation thread: with the next frame when another thread drops the last handle.
+/// errors and information texts may be used on any thread. Any thread may drop the last handle: an extension that has
+/// been in an application still lives until the simulation thread deletes it, before or after the modules of a frame.
 /// Operations that begin with an underscore serve the framework.
 class QvExtension : public Qv::QvBase, public Qv::QvRefCount
 {

@@ -54,8 +54,8 @@ public:
 
     QvSim::ApplicationContext const& getApplicationContext() const { return m_applicationContext; }
 
-    /// Whether the extension is in an application or was in one.
-    bool _hasBeenInApplication() const { return m_hasBeenInApplication; }
+    /// The application that the extension is in, or was in last.
+    QvSim::ApplicationContext _getLastApplicationOnAnyThread() const;
 
     /// Moves the extension into an application or out of it.
     void _setApplicationContext(QvSim::ApplicationContext const& context);
@@ -193,10 +193,10 @@ private:
     QvData::Container m_outputs;
     QvData::Container m_parameters;
     QvSim::ApplicationContext m_applicationContext;
+    QvSim::ApplicationContext m_lastApplication;
     /// The extension is registered with the sorter. Its application may have ended since, so the context does not tell
     /// that.
     bool m_inSorter = false;
-    bool m_hasBeenInApplication = false;
     /// The fields that changed while the extension was ignored: their observers are called when it is activated.
     mutable PendingFields m_pendingActivation;
     /// Containers that got new fields. reportNewFields() has their observers called on the simulation thread; until
@@ -207,7 +207,7 @@ private:
     std::unique_ptr<QvSim::MissingFields> m_missingFields;
     std::set<OutputObserverListener*> m_outputObserverListeners;
 
-    /// Held to change what other threads read: the application context and the members below.
+    /// Held to change what other threads read: the application contexts and the members below.
     mutable QvPlatform::Mutex m_lock;
     /// The value of the name field.
     std::string m_sharedName;

@@ -1,6 +1,7 @@
 #include "application/ApplicationContext.h"
 
 #include "InvalidServices.h"
+#include "Qv/YieldingLock.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
 #include "application/ApplicationContextStaticHack.h"
@@ -16,27 +17,21 @@ ApplicationContext& ApplicationContextStaticHack::context = *new ApplicationCont
 
 namespace {
 
-constinit std::mutex sPresentMutex;
-
 template <class T>
 T* orNullObject(T* service, T& nullObject)
 {
     return service ? service : &nullObject;
 }
 
+void waitForLastFunctions(ApplicationContextData& data)
+{
+    Qv::YieldingLock::Pause const pause;
+    std::unique_lock lock(data.m_executeLaterMutex);
+    data.m_lastFunctionsCalled.wait_until(
+        lock, *data.m_lastFunctionsLimit, [&] { return !data.m_executeLaterManager; });
+}
+
 } // namespace
-
-void ApplicationContextStaticHack::set(ApplicationContext const& present)
-{
-    std::lock_guard const lock(sPresentMutex);
-    context = present;
-}
-
-ApplicationContext ApplicationContextStaticHack::getOnAnyThread()
-{
-    std::lock_guard const lock(sPresentMutex);
-    return context;
-}
 
 ApplicationContext::ApplicationContext(std::shared_ptr<ApplicationContextData> data)
     : m_data(std::move(data))
@@ -172,8 +167,12 @@ RenderingService* ApplicationContext::getRenderingService() const
 void ApplicationContext::executeLater(std::function<void()> function) const
 {
     if (m_data) {
-        std::lock_guard const lock(m_data->m_executeLaterMutex);
-        if (m_data->m_executeLaterManager && m_data->m_executeLaterManager->executeLater(function)) {
+        std::unique_lock lock(m_data->m_executeLaterMutex);
+        if (m_data->m_lastFunctionsLimit && getSimulationThreadID() != Qv::QvThreadGetID()) {
+            lock.unlock();
+            waitForLastFunctions(*m_data);
+        } else if (m_data->m_executeLaterManager) {
+            m_data->m_executeLaterManager->executeLater(std::move(function));
             return;
         }
     }

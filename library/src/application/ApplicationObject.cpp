@@ -41,6 +41,7 @@
 #include "stations/QvRoleSeatModule.h"
 
 #include <algorithm>
+#include <chrono>
 #include <limits>
 #include <mutex>
 
@@ -70,6 +71,11 @@ constexpr int kTypeWithoutContent = 2;
 /// What the remote access attaches to; its plug-in gives the numbers their meaning.
 constexpr int kRemoteAccessCodes[] = {0, 1, 3};
 
+/// For functions that hand over others. One that hands itself over again is not called any more after these rounds.
+constexpr int kLastRounds = 20;
+/// The limit is for a function that itself waits for one of the waiting threads.
+constexpr std::chrono::milliseconds kLongestWaitForLastFunctions(500);
+
 template <class List, class Value>
 void addOnce(List& list, Value const& value)
 {
@@ -82,6 +88,20 @@ void setExecuteLaterManager(ApplicationContextData& services, ExecuteLaterManage
 {
     std::lock_guard const lock(services.m_executeLaterMutex);
     services.m_executeLaterManager = manager;
+}
+
+/// Other threads may wait for what they have handed over. From now on they call their functions themselves.
+void callLastFunctions(ApplicationContextData& services)
+{
+    {
+        std::lock_guard const lock(services.m_executeLaterMutex);
+        services.m_lastFunctionsLimit = std::chrono::steady_clock::now() + kLongestWaitForLastFunctions;
+    }
+    for (int i = 0; i < kLastRounds; ++i) {
+        services.m_executeLaterManager->executeFunctionsInPostModuleSequence();
+    }
+    setExecuteLaterManager(services, nullptr);
+    services.m_lastFunctionsCalled.notify_all();
 }
 
 } // namespace
@@ -232,13 +252,12 @@ void ApplicationObject::onRemoveFromApplication(QvApplication* application)
     services.m_metricsManager = nullptr;
     services.m_keyFrameManager = nullptr;
     services.m_simulationFileManager = nullptr;
-    if (services.m_executeLaterManager) {
-        services.m_executeLaterManager->executeLastFunctions();
-        setExecuteLaterManager(services, nullptr);
-    }
     services.m_unitSystem = nullptr;
     services.m_remoteAccessManager = nullptr;
     services.m_python3Manager = nullptr;
+    if (services.m_executeLaterManager) {
+        callLastFunctions(services);
+    }
     {
         Qv::FlagGuard const internalPhase(m_internalPhase);
         auto const internals = m_internals;

@@ -1,7 +1,6 @@
 #include "application/ExecuteLaterManager.h"
 
 #include "QvPlatform/Log.h"
-#include "QvPlatform/QvThread.h"
 #include "application/ApplicationContext.h"
 #include "application/CreateInternal.h"
 #include "extensions/CallPlugin.h"
@@ -19,8 +18,6 @@ QvFactoryKey const ExecuteLaterManager::kInternalFactoryKey{
 namespace {
 
 constexpr char kCountValue[] = "Executed Functions Count";
-/// The limit is for threads that ask again after each answer.
-constexpr int kMostLastRounds = 20;
 
 QvProfilingSectionInfo const* registerSection(char const* name, char const* description)
 {
@@ -56,16 +53,10 @@ ExecuteLaterManager::ExecuteLaterManager(QvExtension* proxy)
 
 ExecuteLaterManager::~ExecuteLaterManager() = default;
 
-bool ExecuteLaterManager::executeLater(std::function<void()>& function)
+void ExecuteLaterManager::executeLater(std::function<void()> function)
 {
     std::lock_guard const lock(m_mutex);
-    bool const isOwn = m_thread == Qv::QvThreadGetID();
-    if (m_isClosed && !isOwn) {
-        return false;
-    }
     m_functions.push_back(std::move(function));
-    m_isAwaited = m_isAwaited || !isOwn;
-    return true;
 }
 
 void ExecuteLaterManager::executeFunctionsInPreModuleSequence()
@@ -78,20 +69,6 @@ void ExecuteLaterManager::executeFunctionsInPostModuleSequence()
     executeFunctions(*kPostModuleSection);
 }
 
-void ExecuteLaterManager::executeLastFunctions()
-{
-    bool isAwaited = true;
-    for (int round = 0; isAwaited && round < kMostLastRounds; ++round) {
-        executeFunctionsInPostModuleSequence();
-        std::lock_guard const lock(m_mutex);
-        isAwaited = m_isAwaited;
-        m_isClosed = !isAwaited || round + 1 == kMostLastRounds;
-    }
-    if (isAwaited) {
-        executeFunctionsInPostModuleSequence();
-    }
-}
-
 void ExecuteLaterManager::executeFunctions(QvProfilingSectionInfo const& section)
 {
     QvScopedProfilingSection profiling(getApplicationContext().getProfiler(), &section);
@@ -100,8 +77,6 @@ void ExecuteLaterManager::executeFunctions(QvProfilingSectionInfo const& section
         std::lock_guard const lock(m_mutex);
         functions.swap(m_spareFunctions);
         functions.swap(m_functions);
-        m_thread = Qv::QvThreadGetID();
-        m_isAwaited = false;
     }
     for (auto const& function : functions) {
         call(function);

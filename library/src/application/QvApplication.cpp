@@ -180,7 +180,7 @@ void QvApplication::start()
         [context = m_context, root = QvWeakInterface<ApplicationObject>(m_rootObject.getExtension())](
             std::string const& text) { reportError(context, root, text); });
     QvSimulationFileManagerFacade::_setApplication(this);
-    ApplicationContextStaticHack::set(m_context);
+    ApplicationContextStaticHack::context = m_context;
     setSimulationFrameRate(kStartFrameRate);
     registerEventListeners();
     QvEventDispatcher::_setApplicationContext(m_context);
@@ -223,19 +223,19 @@ QvApplication::~QvApplication()
         attempt([&] { removeAllModules(); });
     }
     QvSimulationFileManagerFacade::_setApplication(nullptr);
-    ApplicationContextStaticHack::set({});
+    ApplicationContextStaticHack::context = ApplicationContext();
     QvEventDispatcher::_setApplicationContext(ApplicationContext());
     m_eventListeners.unregister();
     m_profilerModule = {};
     if (data) {
         data->m_inApplication = false;
-        data->m_simulationThread = 0;
     }
     if (m_rootObject) {
         attempt([&] { m_rootObject->setApplication(nullptr); });
         m_rootObject = {};
     }
     attempt([] { QvEventDispatcher::_enableExternalControl(false); });
+    eventManager().endRegistrations();
 
     m_errorListener.destroy();
     QvErrorHandler::Unregister();
@@ -243,10 +243,9 @@ QvApplication::~QvApplication()
     if (data) {
         delete std::exchange(data->m_extensionBroadcaster, nullptr);
         delete std::exchange(data->m_kinematicRecorder, nullptr);
-        // The error manager holds registrations with the event manager: it goes first.
         delete std::exchange(data->m_errorManager, nullptr);
         data->m_eventManager = nullptr;
-        eventManager().reset();
+        data->m_simulationThread = 0;
     }
     --sLiveApplications;
 }

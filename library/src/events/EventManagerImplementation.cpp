@@ -220,7 +220,7 @@ void EventManagerImplementation::Registrations::listenEvent(QvSimEvent const& ev
 
 EventManagerImplementation::EventManagerImplementation()
 {
-    reset();
+    endRegistrations();
 }
 
 EventManagerImplementation::~EventManagerImplementation()
@@ -228,7 +228,7 @@ EventManagerImplementation::~EventManagerImplementation()
     Registrations::instance().removeAll(this);
 }
 
-void EventManagerImplementation::reset()
+void EventManagerImplementation::endRegistrations()
 {
     Registrations::instance().removeAll(this);
     m_ownListener = registerListener(QvApplication::kNewNetworkApplicationAddedEvent,

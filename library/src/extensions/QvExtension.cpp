@@ -6,7 +6,6 @@
 #include "QvData/FieldProducers.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
-#include "application/ApplicationContextStaticHack.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/IExtension.h"
 #include "extensions/QvExtensionSorter.h"
@@ -98,19 +97,17 @@ std::shared_ptr<QvFactoryKey const> shareKey(QvFactoryKey const& key)
     return keys.share(key);
 }
 
-/// The simulation thread may be using the connections of an extension that was in an application: when another thread
-/// drops the last reference, it leaves the deletion to that thread.
-void deleteOnItsThread(Qv::QvRefCount* object)
+/// The simulation thread may be using the connections of an extension that was in its application. Other threads leave
+/// the last reference to it.
+bool leaveToSimulationThread(Qv::QvRefCount& object)
 {
-    auto* const extension = static_cast<QvExtension*>(object);
-    if (extension->getFieldsContainer()->_hasBeenInApplication()) {
-        ApplicationContext const context = ApplicationContextStaticHack::getOnAnyThread();
-        if (context.isInApplication() && context.getSimulationThreadID() != Qv::QvThreadGetID()) {
-            context.executeLater([extension] { delete extension; });
-            return;
-        }
+    ApplicationContext const application =
+        static_cast<QvExtension&>(object).getFieldsContainer()->_getLastApplicationOnAnyThread();
+    if (application.getSimulationThreadID() == Qv::QvThreadGetID()) {
+        return false;
     }
-    delete extension;
+    application.executeLater([references = object._getRefCountData()] { references->_unrefHere(); });
+    return true;
 }
 
 } // namespace
@@ -119,7 +116,7 @@ QvExtension::QvExtension()
     : m_creationKey(shareKey({}))
     , m_contentID(QvContentID::createUnique())
 {
-    _getRefCountData()->setDeleter(&deleteOnItsThread);
+    _getRefCountData()->_setTakeLastReference(&leaveToSimulationThread);
     m_fields = new Qv::QvInputOutputContainer(this);
     QvContentRegistry::registerExtension(this);
 }

@@ -327,6 +327,12 @@ QvSim::ApplicationContext QvInputOutputContainer::_getApplicationContextOnAnyThr
     return m_applicationContext;
 }
 
+QvSim::ApplicationContext QvInputOutputContainer::_getLastApplicationOnAnyThread() const
+{
+    std::lock_guard const lock(m_lock);
+    return m_lastApplication;
+}
+
 void QvInputOutputContainer::setApplicationModeIsEditing(bool editing)
 {
     _setApplicationModeIsEditing(editing);
@@ -340,10 +346,12 @@ void QvInputOutputContainer::_setApplicationContext(QvSim::ApplicationContext co
     {
         std::lock_guard const lock(m_lock);
         m_applicationContext = context;
+        if (context.getData()) {
+            m_lastApplication = context;
+        }
         m_thread = QvThreadGetID();
     }
     if (m_applicationContext.isInApplication()) {
-        m_hasBeenInApplication = true;
         QvSim::QvExtensionSorter::instance().addExtension(m_owner);
         m_inSorter = true;
     }

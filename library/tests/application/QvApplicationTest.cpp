@@ -728,16 +728,24 @@ TEST_F(ApplicationTest, ItEndsWithAListenerThatSendsItsEventAgain)
 {
     static QvSim::EventId const tick = QvSim::EventManager::createEventId("ApplicationTest: Tick");
     QvSim::EventManager& events = *m_application->getApplicationContext().getEventManager();
-    auto const sendAgain = [&](QvSim::EventData const&) { events.sendEvent(tick, {}); };
+    int ticks = 0;
+    auto const sendAgain = [&](QvSim::EventData const&) {
+        ++ticks;
+        events.sendEvent(tick, {});
+    };
     auto const clock = events.registerListener(tick, sendAgain);
     events.sendEvent(tick, {});
     m_application->update();
     m_application = nullptr;
-    // Other threads may still hold the manager.
+    int const lastTick = ticks;
+    // Other threads may still hold the manager, but the listener has ended with the application.
     EXPECT_TRUE(events.sendEvent(tick, {}));
+    m_application = QvApplication::create();
+    m_application->update();
+    EXPECT_EQ(ticks, lastTick);
 }
 
-/// Its connections may be in use there.
+/// Another thread drops the last handle, while the connections may be in use here.
 TEST_F(ApplicationTest, WhatWasInItEndsOnItsThread)
 {
     Qv::QvSmartPtr<QvExtension> extension(new QvExtension);
@@ -746,10 +754,13 @@ TEST_F(ApplicationTest, WhatWasInItEndsOnItsThread)
     m_application->add(extension.get());
     m_application->remove(extension.get());
     std::thread([last = std::move(extension)]() mutable { last = nullptr; }).join();
-    EXPECT_FALSE(weak.valid());
-    EXPECT_NE(QvSim::QvContentRegistry::getExtension(id), nullptr);
+    Qv::QvSmartPtr<QvExtension> found(QvSim::QvContentRegistry::getExtension(id));
     m_application->update();
-    EXPECT_EQ(QvSim::QvContentRegistry::getExtension(id), nullptr);
+    EXPECT_TRUE(weak.valid());
+    std::thread([last = std::move(found)]() mutable { last = nullptr; }).join();
+    EXPECT_TRUE(weak.valid());
+    m_application->update();
+    EXPECT_FALSE(weak.valid());
 }
 
 TEST_F(ApplicationTest, ItMayBeMadeAgain)
