@@ -86,6 +86,15 @@ private:
         bool remote;
     };
 
+    /// Whose calls deliver the queued events.
+    enum class DeliveredBy
+    {
+        kSenders,
+        kFrames,
+        /// The end of an application, which delivers what the listeners send meanwhile as the frames do.
+        kEnd
+    };
+
     struct Delivery;
     struct RunningDelivery;
 
@@ -96,6 +105,7 @@ private:
     void addLocalEvent(QvSimEvent&& event);
     void addRemoteEvent(QvSimEvent const& event);
 
+    bool queueWithDoneSignal(QvSimEvent const& event);
     void _addDelayedEvent(QvSimEvent&& event, bool local, bool remote);
     void sendDueEvents();
     void discardDelayedEvents();
@@ -124,7 +134,7 @@ private:
     /// need no lock.
     std::atomic<bool> m_hasDelayedEvents = false;
     QvPlatform::Mutex m_delayedMutex;
-    std::atomic<bool> m_externalControl = false;
+    std::atomic<DeliveredBy> m_deliveredBy = DeliveredBy::kSenders;
     QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
     /// True while there is a network. Written under m_networkMutex and read without it, so that processes without a
     /// network need no lock.

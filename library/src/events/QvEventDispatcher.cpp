@@ -32,10 +32,8 @@ QvProfilingSectionInfo const* const kDelayedEventsSection =
 /// The limits of m_sparePayloads. Memory beyond them is freed.
 constexpr std::size_t kMostSparePayloads = 256;
 constexpr std::size_t kLargestSparePayload = 1024;
-/// At the end of an application, for listeners that throw, or answer an event with another.
-constexpr int kLastDeliveries = 100;
-/// No thread has this id.
-constexpr std::uint64_t kNobody = ~std::uint64_t(0);
+/// At the end of an application, for listeners that answer an event with another.
+constexpr std::size_t kLastDeliveries = 100;
 
 /// Frees a sender that waits for the event, whether it was delivered, failed or is dropped.
 void signalIfAutomatic(QvSimEvent const& event)
@@ -175,27 +173,35 @@ void QvEventDispatcher::sendEventRemotelyImmediately(QvSimEvent event)
 
 void QvEventDispatcher::sendEventLocallyImmediatelyBlocking(QvSimEvent const& event)
 {
-    QvEventDispatcher const& self = instance();
-    std::uint64_t const dispatchThread = self.m_dispatchThread;
-    if (self.m_externalControl && dispatchThread != Qv::QvThreadGetID()) {
-        auto const wait = std::make_shared<Qv::ThreadWait>(Qv::ThreadWait::Threads{dispatchThread});
-        if (!wait->isOver()) {
-            event.prepareDoneSignal(wait);
-            sendEventLocally(event);
-            if (!self.m_externalControl) {
-                // The application has ended meanwhile, perhaps before it could see the event.
-                dispatchLocalEvents();
-                if (event.getDelay() != 0) {
-                    event.signalDone();
-                }
-            }
-            Qv::YieldingLock::Pause const pause;
-            event.waitForDoneSignal();
-            return;
-        }
-        // The dispatch thread waits for the end of a call that this thread is in, and would never deliver.
+    if (instance().queueWithDoneSignal(event)) {
+        Qv::YieldingLock::Pause const pause;
+        event.waitForDoneSignal();
+    } else {
+        sendEventLocallyImmediately(event);
     }
-    sendEventLocallyImmediately(event);
+}
+
+/// False when the dispatch thread would never deliver the event.
+bool QvEventDispatcher::queueWithDoneSignal(QvSimEvent const& event)
+{
+    // With both locks no event enters a queue behind the last delivery.
+    std::lock_guard const queuesLock(m_queuesMutex);
+    std::lock_guard const delayedLock(m_delayedMutex);
+    if (m_deliveredBy != DeliveredBy::kFrames || m_dispatchThread == Qv::QvThreadGetID()) {
+        return false;
+    }
+    auto const wait = std::make_shared<Qv::ThreadWait>(Qv::ThreadWait::Threads{m_dispatchThread});
+    if (wait->isOver()) {
+        // The dispatch thread waits for the end of a call that this thread is in.
+        return false;
+    }
+    event.prepareDoneSignal(wait);
+    if (event.getDelay() != 0) {
+        _addDelayedEvent(QvSimEvent(event), true, false);
+    } else {
+        addLocalEvent(QvSimEvent(event));
+    }
+    return true;
 }
 
 void QvEventDispatcher::sendEventImplementation(QvSimEvent&& event, bool immediate, bool local, bool remote)
@@ -223,7 +229,7 @@ void QvEventDispatcher::sendEventImplementation(QvSimEvent&& event, bool immedia
         }
     }
 
-    if (!self.m_externalControl) {
+    if (self.m_deliveredBy == DeliveredBy::kSenders) {
         std::uint64_t const dispatchThread = self.m_dispatchThread;
         if (dispatchThread == 0 || dispatchThread == Qv::QvThreadGetID()) {
             dispatchLocalEvents();
@@ -456,27 +462,33 @@ void QvEventDispatcher::putBack(std::vector<QvSimEvent>& events, std::size_t fir
 void QvEventDispatcher::_enableExternalControl(bool enable)
 {
     QvEventDispatcher& self = instance();
-    self.m_externalControl = enable;
     if (enable) {
         self.m_dispatchThread = Qv::QvThreadGetID();
+        self.m_deliveredBy = DeliveredBy::kFrames;
         return;
+    }
+    std::size_t deliveries = kLastDeliveries;
+    {
+        std::lock_guard const queuesLock(self.m_queuesMutex);
+        std::lock_guard const delayedLock(self.m_delayedMutex);
+        self.m_deliveredBy = DeliveredBy::kEnd;
+        // Each event may have a listener that throws, which ends a delivery.
+        deliveries += self.m_localEvents.size();
     }
     // Also when a step throws, delayed events must be dropped: the next application would get them.
     Qv::AllSteps steps;
     steps.run(&dispatchRemoteEvents);
-    // What the listeners send meanwhile waits for the next delivery, as in the frames.
-    std::uint64_t const dispatchThread = self.m_dispatchThread.exchange(kNobody);
-    for (int i = 0; i < kLastDeliveries; ++i) {
+    for (; deliveries > 0; --deliveries) {
         steps.run(&dispatchLocalEvents);
     }
-    self.m_dispatchThread = dispatchThread;
     self.discardDelayedEvents();
+    self.m_deliveredBy = DeliveredBy::kSenders;
     steps.finish();
 }
 
 bool QvEventDispatcher::isExternalControlEnabled()
 {
-    return instance().m_externalControl;
+    return instance().m_deliveredBy == DeliveredBy::kFrames;
 }
 
 void QvEventDispatcher::_setNetworkConfiguration(QvSmartInterface<NetworkConfiguration> const& configuration)

@@ -298,3 +298,21 @@ TEST_F(QvEventDispatcherFrames, ABlockingSenderWaitsNoLongerThanForItsEvent)
     EXPECT_TRUE(isOver);
     sender.join();
 }
+
+/// The end of the application tries as often as listeners throw.
+TEST_F(QvEventDispatcherFrames, ABlockingSenderIsFreedAtTheEndWhateverIsQueuedBefore)
+{
+    Listener const listener(m_heard, 'L', [](QvSimEvent const& received) {
+        if (received.constData()[0] == 'x') {
+            throw std::runtime_error("boom");
+        }
+    });
+    for (int i = 0; i < 200; ++i) {
+        QvEventDispatcher::sendEventLocally(event('x'));
+    }
+    std::thread sender([] { QvEventDispatcher::sendEventLocallyImmediatelyBlocking(event('b')); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_THROW(QvEventDispatcher::_enableExternalControl(false), std::runtime_error);
+    sender.join();
+    EXPECT_EQ(m_heard.substr(m_heard.size() - 4), "LxLb");
+}
