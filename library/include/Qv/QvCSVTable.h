@@ -56,7 +56,7 @@ public:
     void clearRows();
 
     /// Digits after the decimal point when numbers are written. Without a positive number the stream's own format
-    /// holds.
+    /// holds: in a file, six significant digits, so that 1234567.8 comes back as 1234570.
     void setPrecision(int digits);
 
     int getPrecision() const { return m_precision; }

@@ -90,7 +90,8 @@ public:
     /// Appends an extension pointer that is limited to an interface.
     FieldBase* addExtensionField(Qv::QvID const& id, Qv::QvID const& interfaceId);
     bool removeField(Qv::QvID const& id);
-    /// Merges the children into the target: values of those that it has, copies of the others.
+    /// Merges the children into the target: values of those that it has, copies of the others. No value goes from one
+    /// proxy to another.
     void copyFieldsTo(Container* target) const;
 
     /// Whether the observers of the field are called also while its extension is inactive.

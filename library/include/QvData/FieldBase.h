@@ -242,7 +242,8 @@ public:
 
     template <ReadableValue T>
     T getValue() const;
-    /// False when the value does not convert to the type of the field.
+    /// False when the value does not convert to the type of the field. An unknown text for an enumeration answers true,
+    /// logs a warning and changes nothing.
     template <WritableValue T>
     bool setValue(T const& value);
     bool setValue(char const* text);

@@ -55,7 +55,7 @@ public:
     ApplicationConfig(QvObject* proxy, int version);
     ~ApplicationConfig() override = 0;
 
-    /// A new node that starts with the parameters of this setup; empty when this one is a node itself.
+    /// Adds a new node that starts with the parameters of this setup; empty when this one is a node itself.
     virtual Handle createNode(std::string const& name) = 0;
     // The functions that add content answer false when the setup refuses it.
     virtual bool addNode(Handle node) const = 0;
@@ -93,6 +93,7 @@ public:
     QvData::Field<bool> m_logConsole;
     /// Hertz.
     QvData::Field<double> m_simulationFrameRate;
+    /// A new setup has editing mode, in which no time passes.
     QvData::Field<eApplicationMode> m_applicationMode;
     QvData::Field<Qv::QvString<512>> m_globalKeyFrameListsPath;
     QvData::Field<eSynchronizationMode> m_synchronizationMode;

@@ -36,9 +36,9 @@ struct ReplicationContext;
 /// Keeps the fields of a simulation's processes equal: the master writes them into every frame that it sends, and each
 /// slave applies these frames to its own copy of the content.
 ///
-/// The master sends the inputs and outputs that feed other fields, the inputs to which control interfaces lead, all of
-/// devices that are being calibrated, and the inputs that carry kMetadataReplicated. Parameters stay as they came with
-/// the content.
+/// The master sends the inputs and outputs that feed other fields, the inputs that several fields feed or to which
+/// control interfaces lead, all of devices that are being calibrated, and the inputs that carry kMetadataReplicated.
+/// Parameters stay as they came with the content.
 ///
 /// A field that a slave changes itself belongs to it from then on: the others take its value until another process
 /// changes the field.

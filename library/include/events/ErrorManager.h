@@ -9,7 +9,8 @@ namespace QvSim {
 class EventManager;
 
 /// Sets the log level and the network dispatch of log messages in any process of the simulation, and hands the log
-/// messages of all processes to its listeners. The application owns it. Belongs to the simulation thread.
+/// messages of all processes to its listeners: those that pass the log level of their process, and of equal ones in a
+/// row only the first. The application owns it. Belongs to the simulation thread.
 ///
 /// A target is the identity text of a process; an empty one means every process.
 class ErrorManager

@@ -8,7 +8,8 @@ namespace QvSim {
 
 class QvApplication;
 
-/// Is told of mode changes, pauses and error texts of an application, on the simulation thread.
+/// Is told of mode changes, pauses, logged errors and failures of the application itself, on the simulation thread.
+/// Errors of extensions (QvExtension::addError) are not told: ask QvObject::getAllErrors().
 ///
 /// An extension that implements it is found when it joins the application. It is called only while it is active: unless
 /// a module manages the extension anyway, the class derives from IAutoManaged too. Other listeners go to

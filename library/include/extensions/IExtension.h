@@ -44,10 +44,10 @@ public:
     /// Reads the private data that onSaving of that version wrote.
     virtual void onLoaded(std::istream& stream, int version);
     virtual void onSaving(std::ostream& stream);
-    /// May change the field values that are about to be loaded.
+    /// May change the field values that are about to be loaded, such as container["Parameters"]["Speed"].
     virtual void onLoading(QvData::Container& container, int version);
     /// The fields that take the place of the source and the sink of a stored connection; null where the stored path
-    /// still holds.
+    /// still holds. Not asked for the links of control interfaces: those to a renamed field are lost.
     virtual std::pair<QvData::FieldBase*, QvData::FieldBase*> onRestoringConnection(QvExtension* source,
         std::string const& sourcePath, int sourceVersion, QvExtension* sink, std::string const& sinkPath,
         int sinkVersion);

@@ -167,8 +167,9 @@ public:
     /// Called when a property of a field changes, and with the name field after every renaming.
     QvData::DelegateConnection addPropertyObserver(std::function<void(QvData::FieldBase const&)> observer);
 
-    // QvExtension.cpp: errors and information texts. Any thread may call. Each text stands in its list once. The fields
-    // that show the lists, and with them their observers, follow on the thread that the extension belongs to.
+    // QvExtension.cpp: errors and information texts. Any thread may call. Each text stands in its list once. With `log`
+    // an error is also logged as a warning, an information text as information. The fields that show the lists, and
+    // with them their observers, follow on the thread that the extension belongs to.
 
     void addError(std::string const& text, bool log);
     void removeError(unsigned long index);

@@ -61,9 +61,9 @@ public:
     /// no other reference to them.
     ExtensionData::Definitions getReferencedDefinitions() const;
 
-    // The flags are those of QvFile: 0 writes the binary form, and reads every form. JSON holds values without their
-    // types: where no plug-in declares the field, an array of three numbers comes back as a vector. The private data of
-    // plug-ins have no form there.
+    // Every form is read. The flags say which one is written: 0 for binary, QvPersistence::QvArchive::eJson or eXml.
+    // JSON holds values only: where no plug-in declares the field, an array of three numbers comes back as a vector,
+    // and the field's dimension and description are lost. The private data of plug-ins have no form there.
 
     bool load(std::string const& fileName, int flags);
     /// Reads the object also when its file has been loaded already. If the written object still exists, the new one

@@ -9,8 +9,9 @@ namespace QvSim {
 
 class QvObject;
 
-/// Brings files of earlier releases up to date: reads them and writes them again under the same name. Holds nothing;
-/// never instantiated. Runs where objects may be saved, see QvObjectSerializer.
+/// Brings files of earlier releases of this library up to date: reads them and writes them again under the same name.
+/// Leaves out files in which only the content of plug-ins is older: that is upgraded at each load until the file is
+/// saved. Holds nothing; never instantiated. Runs where objects may be saved, see QvObjectSerializer.
 class QvObjectUpgrade
 {
 public:

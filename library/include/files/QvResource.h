@@ -8,7 +8,8 @@ namespace QvSim {
 
 /// A named bundle of field values that content looks up while it runs. A plain value; the groups hold copies.
 ///
-/// Resource files are JSON, which holds values without their types: an array of three numbers comes back as a vector.
+/// Resource files are JSON, which holds values only: an array of three numbers comes back as a vector, an unsigned
+/// number above 2147483647 as a negative one, and dimensions and descriptions are lost.
 class QvResource
 {
 public:

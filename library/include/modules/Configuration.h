@@ -25,7 +25,7 @@ struct ReferenceIndex;
 ///
 /// Users make it in editing mode: they add an extension, activate the configuration and edit the extension, which
 /// records the changes. The field "Activate" asks for activation and deactivation, which the application carries out in
-/// its next frame; "Activated" tells the result, and errors of the extension tell what prevents it.
+/// its next frame in editing mode; "Activated" tells the result, and errors of the extension tell what prevents it.
 ///
 /// Belongs to the simulation thread.
 class Configuration : public QvSim::IExtension, public QvSim::IExtensionState

@@ -16,6 +16,8 @@ class KeyFrameList;
 
 /// Stores the state of the simulation's content in named lists of key frames and brings it back. Content is what was
 /// added to the application with an implementation that is an IContent, and all that is below it; nothing else is kept.
+/// A state holds the connections too: store start states anew when the content has changed.
+///
 /// The application's context answers the manager. Belongs to the simulation thread, where callbacks run as well.
 /// Time-outs are in seconds; 0 waits for ever.
 class KeyFrameManager
@@ -69,9 +71,12 @@ public:
     /// The callback is told of restores from every list.
     virtual QvSim::EventListener registerKeyFrameRestoredListener(
         std::function<void(KeyFrame const&, eErrorCode, std::string const&)> callback) = 0;
-    /// Starts to write the current state to a new file; getStoredKeyFrameStatus() tells how it ends.
+    /// Starts to write the current state to a new file, whose path has to be absolute; getStoredKeyFrameStatus() tells
+    /// how it ends.
     virtual bool storeKeyFrameToFile(std::string const& path) = 0;
     virtual eStoredKeyFrameStatus getStoredKeyFrameStatus() const = 0;
+    /// True when the file was read. Extensions are found by their ids: content that a tool has made anew keeps its
+    /// present state.
     virtual bool restoreKeyFrameFromFile(std::string const& path) = 0;
     virtual ~KeyFrameManager() = default;
 };

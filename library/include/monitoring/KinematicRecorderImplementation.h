@@ -13,6 +13,8 @@ class EventManager;
 class KinematicRecorderImplementation : public KinematicRecorder
 {
 public:
+    /// A command's number in 32 bits, then its arguments: 1 open, 2 close, 3 stop, 4 record, 5 play, 6 pause, 7 speed,
+    /// 8 frame by index, 9 frame by time.
     static EventId const Command;
     static EventId const StatusUpdated;
 

@@ -9,8 +9,9 @@
 
 namespace QvSim {
 
-/// The metrics that a metrics plug-in collects. The application's context answers it. Requests take effect when the
-/// plug-in reports its new status. Belongs to the simulation thread; any thread may call getMetrics().
+/// The metrics that the plug-in QvSimMetrics collects: the inputs of its extensions of the type TypeUuids::kMetrics.
+/// The application's context answers it. Requests take effect when the plug-in reports its new status; without the
+/// plug-in they do nothing. Belongs to the simulation thread; any thread may call getMetrics().
 class MetricsManager
 {
 public:

@@ -11,7 +11,8 @@
 
 namespace QvSim::Monitoring {
 
-/// Statistics of the data that a simulation moves, for hosts and plug-ins that gather and show them. A plain value.
+/// Statistics of the data that a simulation moves, for hosts and plug-ins that gather and show them. The library fills
+/// none; getDebugInfo() of QvSharedEventChannel and QvSharedKinematic answers their parts. A plain value.
 class QvDataMonitorInfo
 {
 public:

@@ -7,8 +7,8 @@
 
 namespace QvSim {
 
-/// In which units the simulation shows its values, and the conversions into them and back. Fields hold SI units, with
-/// angles in radians, temperatures in degrees Celsius and liquids in litres. ApplicationContext gives access to it.
+/// In which units the simulation shows its values, and the conversions into them and back. Fields hold the units that
+/// the metric system shows for the hint kStandard, but angles in radians. ApplicationContext gives access to it.
 ///
 /// Any thread may call. The simulation thread calls the listeners, but for the first call: see registerListener().
 class UnitSystem

@@ -11,9 +11,10 @@
 
 namespace QvSim {
 
-/// Gives an implementation a placement: its class derives from it beside IExtension. The world transform is always the
-/// parent transform times the local one; the world transform of an object is the parent transform of its mobile
-/// children, unless a connection feeds that.
+/// Gives an implementation a placement: its class derives from it beside IExtension. The world transform is the parent
+/// transform times the local one. In an application that simulates it follows changes only while a module manages the
+/// extension. The world transform of an object is the parent transform of its mobile children, unless a connection
+/// feeds that.
 ///
 /// Belongs to the thread that changes the extension's fields, normally the simulation thread.
 class IMobile

@@ -204,8 +204,8 @@ public:
 
     // QvObjectInstanceData.cpp: the fields whose values belong to the instance
 
-    /// Marks a field whose value an instance keeps for itself: through a synchronisation, and when it is saved and
-    /// loaded.
+    /// Marks a field of an object whose value each instance of that object keeps for itself: through a synchronisation,
+    /// and when it is saved and loaded. In the parts inside an instance the mark has no effect.
     static void setInstanceData(QvData::FieldBase const& field);
     /// The field or a container above it is marked.
     static bool isInstanceData(QvData::FieldBase const& field);

@@ -129,7 +129,8 @@ public:
     bool deactivate(std::string const& name);
     bool deactivate(ObjectHandle const& object);
 
-    // Pools, on all processes. Only files with a mechanism have one.
+    // Pools, on all processes. Only files whose object is of the type TypeUuids::kMechanism, which a dynamics plug-in
+    // provides, have one.
 
     std::vector<ObjectHandle> preLoadObjects(std::string const& fileName, unsigned long count);
     /// Unloads inactive instances only, and answers how many.

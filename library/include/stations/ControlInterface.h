@@ -19,7 +19,8 @@ class QvContentReference;
 namespace QvContent {
 
 /// What a machine offers to its operator: inputs and outputs that stand for fields inside the machine, so that devices
-/// are mapped to it without knowing what is in there. A definition has the fields, its instances link them.
+/// are mapped to it without knowing what is in there. A definition has the fields; a machine holds an instance of it,
+/// made with QvObject::instantiate(), which links them.
 ///
 /// Its one child is the default control preset. Belongs to the simulation thread.
 class ControlInterface : public QvSim::IObject, public QvSim::IRoleFeature

@@ -21,7 +21,8 @@ class QvSmartInterface;
 class IDevice
 {
 public:
-    /// Tells devices apart. Two ids that are equal field by field name the same device.
+    /// Tells devices apart. Two ids that are equal field by field name the same device: a mapping to a device that a
+    /// seat lists has to name the seat as well.
     class ID : public QvData::Container
     {
     public:

@@ -81,7 +81,8 @@ public:
     /// Handled by the modules of this seat and by no others.
     QvData::FieldArray<QvData::Field<IDevice*>> m_devices;
     QvData::Field<bool> m_applyFirstRole;
-    /// Texts like "parent.role", the most wanted role first.
+    /// Texts like "parent.role", the most wanted role first. The parent goes by its name in the simulation, which may
+    /// differ from that in its file. A text that fits no role has no effect.
     QvData::FieldArray<QvData::Field<std::string>> m_preferredRoles;
 
 private:

@@ -11,9 +11,9 @@ class QvMaterial;
 
 namespace QvDynamics {
 
-/// The extension behind a material-pointer field. A dynamics plug-in implements it and registers it under kFactoryKey;
-/// fields make one each and keep their material pointer in it. Never change the order of the operations: compiled
-/// plug-ins rely on it.
+/// The extension behind a material-pointer field. The plug-in QvDynamicsPlugin implements it and registers it under
+/// kFactoryKey; fields make one each and keep their material pointer in it. Never change the order of the operations:
+/// compiled plug-ins rely on it.
 class Material : public QvSim::IExtension
 {
 public:

@@ -36,7 +36,8 @@ void LogFatal(char const* format, ...) __attribute__((format(printf, 1, 2)));
 /// LogError for places that must go on (destructors, clean-up): what the handler throws ends here.
 void LogErrorNoThrow(char const* format, ...) noexcept __attribute__((format(printf, 1, 2)));
 
-/// Installs a handler and returns the one that it replaces. Null installs the default: a line on the error stream.
+/// Installs a handler and returns the one that it replaces. Null installs the default: a line on the error stream. An
+/// application replaces the handler by its own for as long as it lives.
 LogHandler LogSetHandler(LogHandler handler);
 
 eLogLevel LogGetLevel();
