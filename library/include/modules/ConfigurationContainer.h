@@ -7,6 +7,7 @@
 #include "QvData/FieldArray.h"
 #include "modules/eConfigurationAction.h"
 
+#include <functional>
 #include <memory>
 
 namespace QvData {
@@ -44,6 +45,8 @@ public:
     void onUpdate();
     /// Only changes these fields as onDeactivate() would: the reference is as active as before.
     void unapply(QvData::Container& inputs, QvData::Container& parameters);
+    /// Answers what gives the extension back the values that it has now.
+    std::function<void()> _keepValues() const;
     /// Whether changes of the extension are recorded.
     void enableAutoUpdate(bool enable);
     /// If the recorded changes have switched another configuration, makes sure that taking them back switches it the

@@ -3,7 +3,7 @@
 #include "Qv/QvSmartPtr.h"
 #include "extensions/QvSmartInterface.h"
 
-#include <utility>
+#include <functional>
 #include <vector>
 
 namespace QvSim {
@@ -18,8 +18,8 @@ class Configuration;
 class ConfigurationsState;
 
 /// While this object lives, the changes of the active configurations at or below an extension are taken back: files
-/// hold content without these changes. Those that were refused do not ask to be activated meanwhile: they could come
-/// before the active ones. Belongs to the simulation thread.
+/// hold content without these changes. Those that were refused do not ask to be activated meanwhile: who reads the file
+/// has the same ones active. Belongs to the simulation thread.
 class ConfigurationsPause
 {
 public:
@@ -30,10 +30,12 @@ public:
     ~ConfigurationsPause();
 
 private:
-    ConfigurationsPause();
-
-    std::vector<std::pair<Qv::QvSmartPtr<ConfigurationsState>, QvSim::QvSmartInterface<Configuration>>> m_paused;
+    /// Null when there are no configurations in an application.
+    Qv::QvSmartPtr<ConfigurationsState> m_state;
+    std::vector<QvSim::QvSmartInterface<Configuration>> m_active;
     std::vector<QvSim::QvSmartInterface<Configuration>> m_refused;
+    /// What switching off and on again loses: values that the simulation has changed since, errors and requests.
+    std::vector<std::function<void()>> m_putBack;
 };
 
 } // namespace QvContent

@@ -183,6 +183,16 @@ std::shared_ptr<ConfigurationContainer::Values> ConfigurationContainer::copyValu
     return values;
 }
 
+std::function<void()> ConfigurationContainer::_keepValues() const
+{
+    return [held = Qv::QvSmartPtr<QvExtension>(m_extension.getValue()), values = copyValues()] {
+        if (values) {
+            values->forEachPart(
+                *held, [](auto const&, auto const&, auto const& before, auto& current) { restore(current, before); });
+        }
+    };
+}
+
 void ConfigurationContainer::onActivate()
 {
     QvExtension* const extension = m_extension.getValue();

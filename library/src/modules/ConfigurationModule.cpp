@@ -177,7 +177,7 @@ void ConfigurationModule::onPreUpdate(eApplicationMode)
         steps.run([&] { followRestored(); });
     }
     bool const hadRequests = mState->hasRequests();
-    steps.run([&] { mState->processFrame(); });
+    steps.run([&] { mState->processRequests(false); });
     if (mState->takeRestored() && getApplication()->isMaster()) {
         sendRestored();
     }
@@ -205,7 +205,7 @@ void ConfigurationModule::onApplicationModeChange(eApplicationMode previous, eAp
     Qv::AllSteps steps;
     if (previous == eApplicationMode::kEditing && next == eApplicationMode::kSimulating) {
         // Requests that were made in editing mode are still carried out.
-        steps.run([&] { mState->processFrame(); });
+        steps.run([&] { mState->processRequests(false); });
     }
     mState->onLeavingEditing();
     steps.finish();

@@ -1,66 +1,72 @@
 #include "modules/ConfigurationsPause.h"
 
 #include "ConfigurationsState.h"
-#include "QvPlatform/Log.h"
+#include "QvData/WholeWork.h"
 #include "distribution/UnownedChanges.h"
 #include "objects/ExtensionTree.h"
 
-#include <algorithm>
-#include <iterator>
-
 namespace QvContent {
 
-ConfigurationsPause::ConfigurationsPause() = default;
-
 ConfigurationsPause::ConfigurationsPause(QvSim::QvExtension* top)
-    // Delegates, so that the destructor runs even when the code below throws.
-    : ConfigurationsPause()
 {
     if (!top) {
         return;
     }
-    Qv::QvSmartPtr<ConfigurationsState> present;
-    QvSim::visitExtensions(top, [&](QvSim::QvExtension* extension) {
+    QvSim::visitExtensions(top, [this](QvSim::QvExtension* extension) {
         auto* const configuration = QvSim::implementationAs<Configuration>(extension);
-        if (configuration && configuration->m_state) {
-            present = configuration->m_state;
-            if (configuration->isActive()) {
-                m_paused.emplace_back(present, configuration);
+        if (!configuration || !configuration->m_state) {
+            return;
+        }
+        m_state = configuration->m_state;
+        if (configuration->isActive()) {
+            m_active.emplace_back(configuration);
+            for (ConfigurationContainer const* const reference : configuration->getExtensionConfigurations().items()) {
+                if (reference->isActive()) {
+                    m_putBack.push_back(reference->_keepValues());
+                }
             }
+            m_putBack.push_back([held = m_active.back(), errors = configuration->m_errors] {
+                held->m_errors = errors;
+                held->_updateExtensionErrors();
+            });
+        } else if (configuration->m_activate.getValue() && !m_state->canActivate(configuration).empty()) {
+            m_refused.emplace_back(configuration);
         }
     });
-    if (present) {
-        std::ranges::copy_if(
-            present->getConfigurations(), std::back_inserter(m_refused), [&](auto const& configuration) {
-                return configuration->m_activate.getValue() && !present->canActivate(configuration.get()).empty();
-            });
+    if (!m_state) {
+        return;
     }
+    m_putBack.push_back([state = m_state, requests = m_state->getRequests()] { state->setRequests(requests); });
     QvSim::UnownedChanges const scope;
+    QvData::WholeWork work;
     for (auto const& configuration : m_refused) {
         configuration->m_activate = false;
     }
-    for (auto const& [state, configuration] : m_paused) {
-        state->onRemoveConfiguration(configuration.get());
+    for (auto const& configuration : m_active) {
+        work.run([&] { m_state->deactivate(configuration.get()); });
     }
+    work.finishAndLog();
 }
 
 ConfigurationsPause::~ConfigurationsPause()
 {
+    if (!m_state) {
+        return;
+    }
     QvSim::UnownedChanges const scope;
-    auto const resume = [](Configuration const& configuration, auto const& step) {
-        try {
-            step();
-        } catch (...) {
-            Qv::LogErrorNoThrow("Configuration: '%s' is as before, but an observer of its extensions has failed.\n",
-                configuration.getName().c_str());
+    QvData::WholeWork work;
+    for (auto const& configuration : m_active) {
+        if (m_state->isInContent(*configuration)) { // An observer may have taken it out.
+            work.run([&] { m_state->activate(configuration.get()); });
         }
-    };
-    for (auto const& [state, configuration] : m_paused) {
-        resume(*configuration, [&] { state->onAddConfiguration(configuration.get()); });
     }
     for (auto const& configuration : m_refused) {
-        resume(*configuration, [&] { configuration->m_activate = true; });
+        configuration->m_activate = true;
     }
+    for (auto const& putBack : m_putBack) {
+        work.run(putBack);
+    }
+    work.finishAndLog();
 }
 
 } // namespace QvContent

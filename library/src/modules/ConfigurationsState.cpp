@@ -71,7 +71,7 @@ void ConfigurationsState::onAddConfiguration(Configuration* configuration)
     Qv::AllSteps steps;
     enter(*configuration, steps);
     if (configuration->m_activate.getValue()) {
-        steps.run([&] { processNow(); });
+        steps.run([&] { processRequests(true); });
     }
     steps.finish();
 }
@@ -162,7 +162,14 @@ void ConfigurationsState::clearRequests(Configuration* configuration)
     mDeactivationRequests.erase(held);
 }
 
-void ConfigurationsState::processFrame()
+void ConfigurationsState::setRequests(Requests const& requests)
+{
+    mActivationRequests = requests.activation;
+    mDeactivationRequests = requests.deactivation;
+    mHasRequests = requests.areNew;
+}
+
+void ConfigurationsState::processRequests(bool force)
 {
     Qv::DepthGuard const applying(mApplyingCount);
     if (mProcessing) {
@@ -170,39 +177,28 @@ void ConfigurationsState::processFrame()
     }
     Qv::FlagGuard const processing(mProcessing);
     Qv::AllSteps steps;
-    steps.run([&] { m_extensions.startFrame(); });
-    updateChangedConfigurations(steps);
-    if (!mEditing && mHasRequests) {
-        steps.run([&] { refuseRequests(); });
+    if (!force) {
+        steps.run([&] { m_extensions.startFrame(); });
     }
-    if (!mEditing) {
-        // Requests wait, with one exception: configurations that a waiting one had switched on are switched off now.
-        // This starts a turn, which carries out the waiting requests as well.
-        for (auto const& configuration : Configurations(mDeactivationRequests)) {
-            _deactivateSubConfigs(*configuration, steps);
-        }
-    }
-    processTurns(steps);
-    steps.finish();
-}
-
-void ConfigurationsState::processNow()
-{
-    Qv::DepthGuard const applying(mApplyingCount);
-    if (mProcessing) {
-        return; // As in processFrame().
-    }
-    Qv::FlagGuard const processing(mProcessing);
-    Qv::AllSteps steps;
-    updateChangedConfigurations(steps);
-    processTurns(steps);
-    steps.finish();
-}
-
-void ConfigurationsState::updateChangedConfigurations(Qv::AllSteps& steps)
-{
     for (auto const& configuration : std::exchange(m_changedConfigurations, {})) {
         steps.run([&] { updateReferences(*configuration); });
+    }
+    if (!force && !mEditing) {
+        letRequestsWait(steps);
+    }
+    processTurns(steps);
+    steps.finish();
+}
+
+void ConfigurationsState::letRequestsWait(Qv::AllSteps& steps)
+{
+    if (mHasRequests) {
+        steps.run([&] { refuseRequests(); });
+    }
+    // With one exception: configurations that a waiting one had switched on are switched off now. This starts a turn,
+    // which carries out the waiting requests as well.
+    for (auto const& configuration : Configurations(mDeactivationRequests)) {
+        _deactivateSubConfigs(*configuration, steps);
     }
 }
 
@@ -234,7 +230,7 @@ void ConfigurationsState::follow(std::map<QvSim::QvSmartInterface<Configuration>
         for (auto const& configuration : inCommonOrder(switched)) {
             if (isInContent(*configuration) && configuration->isActive() != on) {
                 steps.run([&] { configuration->m_activate = on; });
-                steps.run([&] { processNow(); });
+                steps.run([&] { processRequests(true); });
             }
         }
     }

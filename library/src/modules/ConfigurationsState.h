@@ -31,6 +31,13 @@ class ConfigurationsState : public Qv::QvRefCount
 public:
     using Configurations = std::set<QvSim::QvSmartInterface<Configuration>>;
 
+    struct Requests
+    {
+        Configurations activation;
+        Configurations deactivation;
+        bool areNew = false;
+    };
+
     ConfigurationsState();
     ~ConfigurationsState() override;
 
@@ -56,12 +63,16 @@ public:
 
     void onActivateChanged(Configuration* configuration, bool activate);
     void clearRequests(Configuration* configuration);
+    /// For code that switches configurations for a moment: afterwards the same requests wait as before.
+    Requests getRequests() const { return {mActivationRequests, mDeactivationRequests, mHasRequests}; }
+    void setRequests(Requests const& requests);
 
     /// True when there are requests that no frame has looked at.
     bool hasRequests() const { return mHasRequests; }
 
-    /// Carries out the requests, once a frame. Outside editing mode they wait.
-    void processFrame();
+    /// Carries out the requests. Once a frame without `force`: then they wait outside editing mode. With it for events
+    /// that cannot wait.
+    void processRequests(bool force);
     /// Switches the configurations on or off as other processes have them, in every mode, with those that they switch.
     void follow(std::map<QvSim::QvSmartInterface<Configuration>, bool> const& wanted);
     /// True while configurations are activated or deactivated.
@@ -103,9 +114,7 @@ private:
     void enter(Configuration& configuration, Qv::AllSteps& steps);
     void _enableObservers();
     void refuseRequests();
-    /// For events that cannot wait for a frame: carries out the requests in every mode.
-    void processNow();
-    void updateChangedConfigurations(Qv::AllSteps& steps);
+    void letRequestsWait(Qv::AllSteps& steps);
     void processTurns(Qv::AllSteps& steps);
     void processTurn(Qv::AllSteps& steps);
     bool isListed(Configuration const& configuration, Reference const& reference) const;

@@ -2,6 +2,7 @@
 #include "QvData/ContainerDiff.h"
 #include "QvData/FieldUtilities.h"
 #include "StoredState.h"
+#include "modules/ConfigurationsPause.h"
 #include "objects/QvContentDispatcher.h"
 #include "stations/QvSeat.h"
 
@@ -277,6 +278,54 @@ TEST_F(ConfigurationsStateTest, OutsideEditingModeRequestsWait)
     late->getActivateField() = true;
     m_application->add(late);
     EXPECT_TRUE(late.isActivated());
+
+    // What stood against a request that was taken back is forgotten with the next start.
+    activate(m_night);
+    activate(m_night, false);
+    EXPECT_NE(errorsOf(m_night), "");
+    m_application->remove(m_night);
+    m_application->add(m_night);
+    m_application->update();
+    EXPECT_EQ(errorsOf(m_night), "");
+}
+
+TEST_F(ConfigurationsStateTest, APauseLeavesTheSameOnesActive)
+{
+    Configuration const all = makeConfiguration("All");
+    Configuration const early = makeConfiguration("Early");
+    Configuration const late = makeConfiguration("Late");
+    putInOrder({m_day, m_night, all, early, late});
+    record(m_day, m_pump, 1);
+    record(m_night, m_pump, 2);
+    recordSwitch(all, m_night, true);
+    activate(early);
+    activate(all);
+    activate(m_day);
+    EXPECT_FALSE(m_day.isActivated());
+    auto const expectSameAfterPause = [&] {
+        double const speed = m_pump.speed();
+        {
+            QvContent::ConfigurationsPause const pause(m_pump.extension->getOwner());
+            EXPECT_EQ(m_pump.speed(), 0);
+            EXPECT_FALSE(m_day->getActivateField().getValue()) << "It would be active in what is saved now.";
+        }
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(m_pump.speed(), speed);
+            EXPECT_TRUE(m_night.isActivated() && all.isActivated() && !m_day.isActivated());
+            EXPECT_TRUE(m_day->getActivateField().getValue());
+            EXPECT_EQ(errorsOf(m_night), "");
+            m_application->update();
+        }
+    };
+    expectSameAfterPause();
+    m_application->_setApplicationMode(eApplicationMode::kSimulating);
+    m_pump->speed = 5.0; // The simulation goes on from what the configuration has set.
+    expectSameAfterPause();
+
+    early->getActivateField() = false;
+    late->getActivateField() = true;
+    expectSameAfterPause();
+    EXPECT_TRUE(early.isActivated() && !late.isActivated()) << "Their requests wait for the editing mode.";
 }
 
 TEST_F(ConfigurationsStateTest, OneConfigurationSwitchesOthers)
