@@ -94,16 +94,7 @@ std::string JSONOutArchiveInternalData::toText() const
     writer["commentStyle"] = "None"; // Short arrays stay on one line.
     // Texts are bytes. Escapes stand for characters, and would change what is not in UTF-8, such as the symbol "m\xB3".
     writer["emitUTF8"] = true;
-    std::string const written = Json::writeString(writer, document);
-
-    // An opening bracket belongs behind the name of its member. No text holds a line end.
-    std::string text;
-    std::size_t start = 0;
-    for (std::size_t end = 0; (end = written.find(" : \n", start)) != std::string::npos;) {
-        text.append(written, start, end + 3 - start);
-        start = written.find_first_not_of(' ', end + 4);
-    }
-    return text.append(written, start) + "\n";
+    return Json::writeString(writer, document) + "\n";
 }
 
 } // namespace QvPersistence

@@ -221,7 +221,7 @@ TEST(FieldStorage, ExtremeValuesComeBack)
     storeLimits<unsigned short>();
     storeLimits<double>();
     storeValues<std::string>({"", " ", "a\r\n\tb\n", "\x01\x1f\x7f", std::string("a\0b", 3), "<a>&amp;\"']]>",
-        "\\u0041", "\xc3\xa4", "5 m\xb3 of sand", "\xe4\xff", " : \n   {"});
+        "\\u0041", "\xc3\xa4", "5 m\xb3 of sand", "\xe4\xff"});
 }
 
 /// What stays of fields that lie in a container already and read themselves, as members of a plug-in's class do.

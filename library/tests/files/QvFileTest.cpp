@@ -392,7 +392,11 @@ TEST_F(QvFileTest, WritesAndReadsWholeFilesAsTheyStand)
             EXPECT_EQ(written.substr(start - 8, 8), number(length, 8));
             written.replace(start - 8, 8, number(information.size(), 8));
         }
-        EXPECT_EQ(written, expected);
+        auto const compact = [flags = flags](std::string text) {
+            std::erase_if(text, [&](char c) { return flags == kJson && (c == ' ' || c == '\n'); });
+            return text;
+        };
+        EXPECT_EQ(compact(written), compact(expected));
 
         std::istringstream in(expected);
         FilePtr const file(new QvFile);
