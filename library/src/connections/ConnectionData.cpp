@@ -751,8 +751,7 @@ void replaceEnds(Ends& ends, QvExtension const& asked, Find const& find)
     QvSim::callPlugin(kFault, replace, asked);
 }
 
-/// The fields at the paths that an object file names, or those that have replaced them in newer versions. When one is
-/// missing, the plug-ins are asked with each load, because they may have failed before.
+/// The fields at the paths that an object file names, or those that have replaced them in newer versions.
 Ends findLoadedEnds(QvExtension& source, std::string const& sourcePath, QvExtension& sink, std::string const& sinkPath)
 {
     Ends ends(source.findFieldFromPath(sourcePath), sink.findFieldFromPath(sinkPath));
@@ -762,11 +761,7 @@ Ends findLoadedEnds(QvExtension& source, std::string const& sourcePath, QvExtens
     }
     for (QvExtension const* const extension : {&source, &sink}) {
         QvSim::IExtension* const implementation = extension->getIExtension();
-        if (!implementation) {
-            continue;
-        }
-        bool const isMissing = !ends.first || !ends.second;
-        if (isMissing || implementation->getInterfaceVersion() != extension->getLoadedVersion()) {
+        if (implementation && implementation->getInterfaceVersion() != extension->getLoadedVersion()) {
             replaceEnds(ends, *extension, [&] {
                 return implementation->onRestoringConnection(
                     &source, sourcePath, source.getLoadedVersion(), &sink, sinkPath, sink.getLoadedVersion());

@@ -553,3 +553,31 @@ TEST_F(ConnectionContainerTest, LoadedRecordsConnectAgain)
     EXPECT_EQ(m_in->getValue(), 9);
     EXPECT_EQ(copy->getErrorCount(), 1u);
 }
+
+TEST_F(ConnectionContainerTest, OnlyPluginsThatHaveChangedAreAskedForMissingFields)
+{
+    struct Plugin : QvSim::IExtension
+    {
+        explicit Plugin(QvExtension* proxy)
+            : IExtension(proxy, 5)
+        {
+        }
+
+        std::pair<QvData::FieldBase*, QvData::FieldBase*> onRestoringConnection(
+            QvExtension*, std::string const&, int, QvExtension*, std::string const&, int) override
+        {
+            wasAsked = true;
+            return {};
+        }
+
+        bool wasAsked = false;
+    };
+    auto const& plugin = *new Plugin(m_second.get());
+    ConnectionContainerData& record = connect();
+    record["Sink Field"].setValue(std::string("Inputs.gone"));
+    for (int const version : {5, 4}) {
+        m_second->_setLoadedVersion(version);
+        record.restoreConnection();
+        EXPECT_EQ(plugin.wasAsked, version == 4);
+    }
+}
