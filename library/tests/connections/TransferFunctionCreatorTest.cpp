@@ -6,12 +6,24 @@
 #include <cmath>
 #include <gtest/gtest.h>
 #include <memory>
+#include <string>
+#include <vector>
 
 using namespace QvSim;
 
 namespace {
 
 using Data = std::unique_ptr<TransferFunctionData>;
+using Names = std::vector<std::string>;
+
+Names namesOf(QvData::Container const& container)
+{
+    Names names;
+    for (QvData::FieldBase const* const field : container.getChildren()) {
+        names.emplace_back(field->getID().str());
+    }
+    return names;
+}
 
 void expectPoints(TransferFunctionData const& data, std::initializer_list<std::pair<double, double>> points)
 {
@@ -62,16 +74,16 @@ TEST(TransferFunctionCreatorTest, ParametersAreFieldsWithTheirNames)
     Data const data(TransferFunctionData::createPiecewiseLinearFunction(1, 2, 3, 4, 5, 6, 7));
     EXPECT_STREQ(data->getID().str(), "createPiecewiseLinearFunction");
     EXPECT_EQ(data->getParent(), nullptr);
-    ASSERT_EQ(data->size(), 4u);
+    EXPECT_EQ(namesOf(*data), (Names{"Transfer Function Type", "Piecewise Linear Data", "Conversion To Bool Data",
+                                  "Conversion from Bool Data"}));
     EXPECT_EQ(data->at(0).toString(), "PiecewiseLinear");
 
-    char const* const names[] = {"Source Rest Value", "Source Deadband Range", "Source Minimum Value",
-        "Source Maximum Value", "Destination Value for Source Rest Value", "Destination Value for Source Minimum Value",
-        "Destination Value for Source Maximum Value"};
-    QvData::Container& parameters = data->piecewiseLinearData;
-    ASSERT_EQ(parameters.size(), std::size(names));
-    for (std::size_t i = 0; i < std::size(names); ++i) {
-        EXPECT_STREQ(parameters.at(i).getID().str(), names[i]);
+    QvData::Container const& parameters = data->piecewiseLinearData;
+    EXPECT_EQ(namesOf(parameters),
+        (Names{"Source Rest Value", "Source Deadband Range", "Source Minimum Value", "Source Maximum Value",
+            "Destination Value for Source Rest Value", "Destination Value for Source Minimum Value",
+            "Destination Value for Source Maximum Value"}));
+    for (std::size_t i = 0; i < parameters.size(); ++i) {
         EXPECT_EQ(parameters.at(i).toReal(), i + 1.0);
     }
 }
