@@ -1,16 +1,15 @@
 #include "monitoring/KinematicRecorderImplementation.h"
 
-#include "events/EventManager.h"
-#include "events/EventManagerImplementation.h"
+#include "events/EventManagerInternal.h"
 
 #include <cstring>
 
 namespace QvSim {
 
 EventId const KinematicRecorderImplementation::Command =
-    EventManagerImplementation::createInternalEventId("Kinematic Recorder: Send Command");
+    EventManagerInternal::createInternalEventId("Kinematic Recorder: Send Command");
 EventId const KinematicRecorderImplementation::StatusUpdated =
-    EventManagerImplementation::createInternalEventId("Kinematic Recorder: Status Updated");
+    EventManagerInternal::createInternalEventId("Kinematic Recorder: Status Updated");
 
 namespace {
 

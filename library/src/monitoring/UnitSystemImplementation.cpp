@@ -8,8 +8,7 @@
 #include "application/CrossedRequests.h"
 #include "application/QvApplication.h"
 #include "events/EventData.h"
-#include "events/EventManager.h"
-#include "events/EventManagerImplementation.h"
+#include "events/EventManagerInternal.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/QvWeakInterface.h"
 
@@ -18,14 +17,14 @@ namespace {
 
 EventId changeEvent()
 {
-    static EventId const id = EventManagerImplementation::createInternalEventId("UnitSystem: Unit System changed");
+    static EventId const id = EventManagerInternal::createInternalEventId("UnitSystem: Unit System changed");
     return id;
 }
 
 /// Tells a process that has joined which units are in force.
 EventId presentPreferenceEvent()
 {
-    static EventId const id = EventManagerImplementation::createInternalEventId("UnitSystem: Unit System in force");
+    static EventId const id = EventManagerInternal::createInternalEventId("UnitSystem: Unit System in force");
     return id;
 }
 
@@ -167,7 +166,7 @@ EventData UnitSystemImplementation::describePreference() const
 void UnitSystemImplementation::tellNewcomer() const
 {
     if (!m_isPreferenceOpen) {
-        EventManagerImplementation::sendEventRemotely(presentPreferenceEvent(), describePreference());
+        EventManagerInternal::sendEventRemotely(presentPreferenceEvent(), describePreference());
     }
 }
 
