@@ -9,13 +9,7 @@ endforeach()
 install(TARGETS QvMath QvPlatform QvFoundation QvArchives EXPORT QvFoundationTargets
   LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
 # Plug-ins lie beside the libraries, where the plug-in manager looks for them.
-get_property(targets DIRECTORY plugins PROPERTY BUILDSYSTEM_TARGETS)
-foreach(target ${targets})
-  get_target_property(type ${target} TYPE)
-  if(type STREQUAL "MODULE_LIBRARY") # Not the tests.
-    install(TARGETS ${target} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
-  endif()
-endforeach()
+install(TARGETS QvFoundationPlugin QvSimNetworkOpenDDS LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
 foreach(folder math platform library)
   install(DIRECTORY ${folder}/include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/QvFoundation)
 endforeach()
