@@ -1,4 +1,5 @@
 #include "../objects/TestContent.h"
+#include "Qv/QvConnection.h"
 #include "QvData/Proxy.h"
 #include "SetupContent.h"
 #include "TestApplication.h"
@@ -162,4 +163,33 @@ TEST(ApplicationConfigMerge, KeepsApartWhatOnlyHasTheSameType)
     EXPECT_EQ(listedBy(4), extensions[2].get());
     EXPECT_EQ(implementationAs<Pointer>(extensions[2].get())->target.getValue(), setup->getSeats()[0].getExtension());
     EXPECT_EQ(implementationAs<Pointer>(extensions[3].get())->target.getValue(), extensions[3].get());
+}
+
+TEST(ApplicationConfigMerge, LeavesConnectedValuesAndOtherMachinesAlone)
+{
+    auto const makeCrane = [](char const* name, std::initializer_list<char const*> parts) {
+        auto const crane = TestContent::makeBox(name);
+        for (char const* const part : parts) {
+            crane->add(TestContent::makePump(part));
+        }
+        return crane;
+    };
+    auto const setup = makeSetup();
+    setup->addExtension(makeCrane("first", {"hook"}).get());
+    setup->addExtension(makeCrane("second", {"hook"}).get());
+    setup->addModule(make<Engine>("engine"));
+    auto& gain = implementationAs<Engine>(setup->getModules()[0].getExtension())->gain;
+    auto const lever = make<Joystick>("lever");
+    auto& axis = implementationAs<Joystick>(lever.get())->axis;
+    axis = 2.0;
+    Qv::QvConnection const connection(&axis, &gain, false);
+
+    auto const other = makeSetup("Other");
+    other->addExtension(makeCrane("second", {"hook", "grab"}).get());
+    other->addModule(make<Engine>("engine"));
+    implementationAs<Engine>(other->getModules()[0].getExtension())->gain = 5.0;
+    setup->merge(other);
+    EXPECT_EQ(setup->getExtensions()[0]->toObject()->getExtensionCount(), 1u);
+    EXPECT_EQ(setup->getExtensions()[1]->toObject()->getExtensionCount(), 2u);
+    EXPECT_EQ(gain.getValue(), 2);
 }
