@@ -13,13 +13,13 @@ namespace QvData::FieldUtilities {
 
 namespace {
 
+/// Tried on a copy, which nobody observes.
 template <class T>
-bool isWithin(T const& value, std::pair<T, T> const& range)
+bool holdsValue(std::pair<T, T> const& range, Field<T> const& field)
 {
-    Field<T> limited;
-    limited.setValidRange(range.first, range.second);
-    limited = value;
-    return limited.getValue() == value;
+    Field<T> copy(field);
+    copy.setValidRange(range.first, range.second);
+    return copy.getValue() == field.getValue();
 }
 
 template <class T>
@@ -31,7 +31,7 @@ void copyRange(Field<T> const& source, Field<T>& target, bool keepsValue)
         bool const wasOn = target.getValidRange(former.first, former.second);
         if (!isOn) {
             target.clearValidRange();
-        } else if ((!wasOn || !(range == former)) && (!keepsValue || isWithin(target.getValue(), range))) {
+        } else if ((!wasOn || !(range == former)) && (!keepsValue || holdsValue(range, target))) {
             target.setValidRange(range.first, range.second);
         }
     }

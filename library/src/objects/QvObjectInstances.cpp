@@ -327,12 +327,15 @@ Qv::QvSmartPtr<QvExtension> cloneOf(CloneMap const& clones, QvContentID const& i
 void copyPointer(ExtensionField const& source, ExtensionField& target, CloneMap const& clones)
 {
     QvContentID id = source.getContentId();
-    auto const& ancestors = id.getAncestors();
     if (auto const counterpart = cloneOf(clones, id)) {
         target.setValue(counterpart.get());
-    } else if (auto const instance = ancestors.size() == 2 ? cloneOf(clones, ancestors.front()) : nullptr) {
+        return;
+    }
+    auto ancestors = id.getAncestors();
+    if (auto const instance = ancestors.empty() ? nullptr : cloneOf(clones, ancestors.front())) {
         // The instance lacks the part. Its copy gets it, too, when the part comes back with the definition.
-        id.setParentID(instance->getContentID());
+        ancestors.front() = instance->getContentID();
+        id._setAncestors(std::move(ancestors));
         ExtensionField awaiting;
         awaiting._takeReference(QvContentReference(id));
         target.copyValue(awaiting);
@@ -400,51 +403,71 @@ void copyFieldValue(FieldBase const& source, FieldBase& target, CloneMap const& 
     }
 }
 
-void _syncContainer(Container const& source, Container& target, bool keepInstanceData, CloneMap const& clones,
-    FieldList& instanceFields, FieldList& connectedFields)
+/// Brings the fields of an extension up to date with those of another one.
+struct FieldSync
+{
+    bool keepInstanceData;
+    CloneMap const& clones;
+    /// Get the fields that keep their own values, and those that are connected.
+    FieldList& instanceFields;
+    FieldList& connectedFields;
+
+    void syncContainer(Container const& source, Container& target) const;
+    bool syncField(FieldBase const& from, Container& target, std::size_t position, bool isInArray) const;
+};
+
+void FieldSync::syncContainer(Container const& source, Container& target) const
 {
     bool const isArray = dynamic_cast<QvData::FieldArrayBase const*>(&source);
-    // An observer may put another field in the place of this one.
     QvData::NotificationScope const scope(&target, &source);
-    FieldBase const* madeAnew = nullptr;
     for (std::size_t i = 0; scope.goesOn() && i < source.getChildren().size(); ++i) {
         FieldBase const& from = *source.getChildren()[i];
-        FieldBase* const to = findLike(target, i, from.getID());
-        bool const isOwnData = keepInstanceData && QvObject::isInstanceData(from);
-        // What a class declares is described by the class.
-        if (to && (to->isDeletable() || isArray) && !QvData::FieldUtilities::copyDescription(from, *to, isOwnData)) {
-            continue;
-        }
-        if (!to) {
-            if (FieldBase* const copy = from.clone(&target)) {
-                copy->_takeOriginOf(from);
-                _remapClonedField(clones, *copy, from);
-            }
-        } else if (from.getType() == QvData::Types::kContainerType && to->getType() == QvData::Types::kContainerType) {
-            auto const syncBelow = [&] {
-                _syncContainer(static_cast<Container const&>(from), static_cast<Container&>(*to), keepInstanceData,
-                    clones, instanceFields, connectedFields);
-            };
-            QvData::NotificationScope const below(to);
-            if (auto* const connection = dynamic_cast<QvContent::ConnectionData*>(to)) {
-                connection->_edit(syncBelow);
-            } else {
-                syncBelow();
-            }
-            if (scope.goesOn() && !below.goesOn() && madeAnew != &from) {
-                // A value decides what a group holds: now that it is right, the new group gets its other values.
-                madeAnew = &from;
-                --i;
-            }
-        } else if (isOwnData) {
-            instanceFields.emplace_back(to);
-        } else {
-            if (!to->_getIncomingConnections().empty()) {
-                connectedFields.emplace_back(to);
-            }
-            copyFieldValue(from, *to, clones);
+        if (!syncField(from, target, i, isArray) && scope.goesOn()) {
+            // A value can decide what a group holds. The new group gets the values that the former one lacked.
+            syncField(from, target, i, isArray);
         }
     }
+}
+
+/// False when an observer has destroyed the field of the target, and may have put another one in its place.
+bool FieldSync::syncField(FieldBase const& from, Container& target, std::size_t position, bool isInArray) const
+{
+    FieldBase* const to = findLike(target, position, from.getID());
+    if (!to) {
+        if (FieldBase* const copy = from.clone(&target)) {
+            copy->_takeOriginOf(from);
+            _remapClonedField(clones, *copy, from);
+        }
+        return true;
+    }
+    QvData::NotificationScope const scope(to, &from);
+    bool const isOwnData = keepInstanceData && QvObject::isInstanceData(from);
+    // What a class declares is described by the class.
+    if ((to->isDeletable() || isInArray) && !QvData::FieldUtilities::copyDescription(from, *to, isOwnData)) {
+        return !scope.subjectLives();
+    }
+    if (from.getType() == QvData::Types::kContainerType && to->getType() == QvData::Types::kContainerType) {
+        auto const syncBelow = [&] {
+            syncContainer(static_cast<Container const&>(from), static_cast<Container&>(*to));
+        };
+        if (auto* const connection = dynamic_cast<QvContent::ConnectionData*>(to)) {
+            connection->_edit(syncBelow);
+        } else {
+            syncBelow();
+        }
+    } else if (isOwnData) {
+        instanceFields.emplace_back(to);
+        if (from.getType() == QvData::Types::kExtensionType && to->isEqual(from)) {
+            // It means the own counterpart of what the definition's means. A new instance has all its pointers so.
+            copyFieldValue(from, *to, clones);
+        }
+    } else {
+        if (!to->_getIncomingConnections().empty()) {
+            connectedFields.emplace_back(to);
+        }
+        copyFieldValue(from, *to, clones);
+    }
+    return scope.ownerLives() || !scope.subjectLives();
 }
 
 /// The extensions of a tree, each with its copy: every object before its children.
@@ -647,8 +670,8 @@ void QvObject::_syncDataRecursively(QvExtension const* source, QvExtension* targ
         alignContainers(*from->getFieldsContainer(), *to->getFieldsContainer());
     }
     for (auto const& [from, to] : tree.pairs()) {
-        _syncContainer(*from->getFieldsContainer(), *to->getFieldsContainer(), keepInstanceData && to == target, clones,
-            instanceFields, connectedFields);
+        FieldSync{keepInstanceData && to == target, clones, instanceFields, connectedFields}.syncContainer(
+            *from->getFieldsContainer(), *to->getFieldsContainer());
         // Links that were copied before the fields to which they lead.
         to->getFieldsContainer()->_findMissingFields();
         if (from->toObject() && to->toObject()) {

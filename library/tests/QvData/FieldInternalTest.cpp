@@ -72,6 +72,8 @@ TEST(FieldMetadataTest, CopiesHaveMetadataOfTheirOwn)
     Field<int> const copy(child);
     child.setMetadata(kMetadataReplicated, false);
     EXPECT_TRUE(copy.getMetadataAsBool(kMetadataReplicated));
+    child.getInternal()->markTemporary();
+    EXPECT_TRUE(FieldInternal::isTemporary(Field<int>(child)));
 
     from.setMetadata(kMetadataHidden, true);
     child.setMetadata(kMetadataReplicated, true);

@@ -307,6 +307,50 @@ TEST_F(QvObjectInstances, KeepTheirOwnData)
     EXPECT_TRUE(QvObject::isInstanceData(pumpOf(m_first.get()).speed));
 }
 
+TEST_F(QvObjectInstances, KeepTheirOwnValuesWhateverRangeTheDefinitionHas)
+{
+    auto* const fuel = dynamic_cast<QvData::Field<double>*>(
+        m_definition->addInput("fuel", QvData::Types::kDoubleType, QvExtension::kLastIndex));
+    ASSERT_TRUE(fuel);
+    QvObject::setInstanceData(*fuel);
+    fuel->setValidRange(0, 100);
+    m_instance->sync();
+    QvData::FieldBase& own = m_instance->getInput("fuel");
+    own.setValue(50.0);
+    for (double const maximum : {10.0, 200.0}) {
+        fuel->setValidRange(0, maximum);
+        m_instance->sync();
+        EXPECT_EQ(own.toReal(), 50);
+    }
+    own.setValue(150.0);
+    EXPECT_EQ(own.toReal(), 150);
+}
+
+TEST_F(QvObjectInstances, GiveAllValuesToAGroupThatAnObserverMakesAnew)
+{
+    // The kind decides whether the group has a depth.
+    auto const makeGroup = [](QvExtension& tool, int kind) {
+        tool.removeParameter("settings");
+        auto* const group = dynamic_cast<QvData::Container*>(
+            tool.addParameter("settings", QvData::Types::kContainerType, QvExtension::kLastIndex));
+        group->addField("kind", QvData::Types::kIntegerType)->setValue(kind);
+        if (kind == 1) {
+            group->addField("depth", QvData::Types::kDoubleType);
+        }
+        return group;
+    };
+    QvData::Container& settings = *makeGroup(*m_first, 0);
+    m_instance->sync();
+    QvExtension& tool = *find("first");
+    tool.getParameter("settings")["kind"].addObserver([&](QvData::FieldBase const&) { makeGroup(tool, 1); });
+
+    settings["kind"].setValue(1);
+    settings.addField("depth", QvData::Types::kDoubleType)->setValue(7.0);
+    m_instance->sync();
+    EXPECT_EQ(tool.getParameter("settings")["kind"].toInteger(), 1);
+    EXPECT_EQ(tool.getParameter("settings")["depth"].toReal(), 7);
+}
+
 TEST_F(QvObjectInstances, ShowWhatTheirConnectionsBring)
 {
     auto const source = makePump("source");
@@ -565,6 +609,27 @@ TEST_F(QvObjectInstances, AndClonesLeadToTheirOwnPartsAndToWhatIsNotLoaded)
         EXPECT_EQ(copiedPanel->getInput("added").toExtension(), second);
         EXPECT_EQ(dynamic_cast<Pointer&>(copiedPanel->getInput("absent")).getContentId(), missing);
         EXPECT_EQ(pumpOf(copiedPanel).target.getContentId(), missing);
+    }
+}
+
+/// The definition loses the part to which an own pointer leads, and gets it back when the instance has been copied.
+TEST_F(QvObjectInstances, AndTheirCopiesPointAtPartsOfTheirOwn)
+{
+    auto& goal = dynamic_cast<QvData::Field<QvExtension*>&>(
+        *m_definition->addInput("goal", QvData::Types::kExtensionType, QvExtension::kLastIndex));
+    QvObject::setInstanceData(goal);
+    goal = m_first.get();
+    auto const instance = m_definition->instantiate();
+    EXPECT_EQ(instance->getInput("goal").toExtension(), instance->findExtensionByName("first", true));
+
+    m_box->remove(m_first);
+    instance->sync();
+    Qv::QvSmartPtr<QvExtension> const copy = instance->clone();
+    m_box->add(m_first);
+    for (QvObject* const object : {instance.get(), copy->toObject()}) {
+        object->sync();
+        EXPECT_TRUE(object->findExtensionByName("first", true));
+        EXPECT_EQ(object->getInput("goal").toExtension(), object->findExtensionByName("first", true));
     }
 }
 
