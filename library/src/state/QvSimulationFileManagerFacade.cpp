@@ -183,13 +183,17 @@ void QvSimulationFileManagerFacade::Private::onEvent(EventData const& data, Hook
     bool const isOwn = requestHook && takeRequest(requestId);
     // A listener that throws must not keep the others from hearing the result.
     Qv::AllSteps steps;
-    for (auto const& listener : getListeners()) {
+    // Both hooks are one call: a listener that unregisters itself in the first one still hears the result.
+    auto const tell = [&](Listener& listener) {
         if (result == Listener::kRequestSucceeded) {
-            steps.run([&] { call(listener.get(), [&] { ((*listener).*hook)(text); }); });
+            steps.run([&] { (listener.*hook)(text); });
         }
         if (isOwn) {
-            steps.run([&] { call(listener.get(), [&] { ((*listener).*requestHook)(requestId, text, result); }); });
+            steps.run([&] { (listener.*requestHook)(requestId, text, result); });
         }
+    };
+    for (auto const& listener : getListeners()) {
+        call(listener.get(), [&] { tell(*listener); });
     }
     steps.finish();
 }

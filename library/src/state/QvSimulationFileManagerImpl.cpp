@@ -260,6 +260,7 @@ void QvSimulationFileManagerImpl::_forgetContent()
     Qv::AllSteps steps;
     steps.run([&] { _leaveContent(); });
     for (auto& [id, request] : m_requests) {
+        request.object = nullptr; // Somebody may still hold it.
         setGlobalStatus(id, request, eLoadingStatus::kUnloaded);
     }
     steps.run([&] { _clearPreLoadedObjects(); });

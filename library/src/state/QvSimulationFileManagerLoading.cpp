@@ -49,6 +49,21 @@ bool isFrom(QvObject const& object, QvPlatform::File const& file)
     return object.getDefinitionFileName() == Qv::QvString<512>(makeFullPath(file.toNativePath()));
 }
 
+/// The request to unload an object ends with the loads that its sender had heard of. False when the object here was
+/// loaded by others: another process has put it in the place of the one that is meant. Older processes name no loads.
+bool isMeant(EventData const& loads, std::set<QvUuid> const& loadsOfObject)
+{
+    if (loads._getRemainingSize() == 0) {
+        return true;
+    }
+    for (QvUuid load = QvUuid::NullUuid(); readPayload(loads, load);) {
+        if (loadsOfObject.contains(load)) {
+            return true;
+        }
+    }
+    return false;
+}
+
 } // namespace
 
 /// A load in progress. If a listener asks to unload the object before the load has ended, `unload` keeps the request
@@ -146,8 +161,6 @@ bool QvSimulationFileManagerImpl::_requestObjectUnload(std::string const& name, 
         std::string const loadName = object ? m_index->getLoadName(*object) : name;
         EventData data;
         data << loadName << requestId;
-        // The loads that this process has heard of: another one may have put a new object of the same name in their
-        // place.
         for (auto const& [load, request] : m_requests) {
             if (request.objectName == loadName) {
                 data << load;
@@ -188,11 +201,7 @@ void QvSimulationFileManagerImpl::_processUnloadObjectEvent(EventData const& dat
         getApplicationContext().getData()->m_extensionBroadcaster->_forgetOwner(LoadedObjectIndex::makeID(loadName));
         // The object may have another name on this process.
         QvObject const* const object = m_index->findByLoadName(name);
-        bool isMeant = !object || data._getRemainingSize() == 0;
-        for (QvUuid load = QvUuid::NullUuid(); !isMeant && readPayload(data, load);) {
-            isMeant = m_index->getRequests(*object).contains(load);
-        }
-        if (isMeant) {
+        if (!object || isMeant(data, m_index->getRequests(*object))) {
             unloadHere(object ? std::string(object->getName()) : name, requestId);
         }
     }

@@ -333,6 +333,45 @@ TEST_F(JoinedFileManagersTest, TwoMayAskForTheSameAtOnce)
     });
 }
 
+/// One after the other, the processes do nothing, unload the object, load it or replace it. None hears of the others
+/// before, except for process 2 in every other case.
+TEST_F(JoinedFileManagersTest, LoadsAndUnloadsMayCross)
+{
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        processes.joinAll(3);
+        Files files(processes);
+        auto const load = [&] { files->loadObject(m_files.truck, "Crane", Matrix::kIdentity); };
+        auto const runFrames = [&] {
+            for (int frame = 0; frame < 5; ++frame) {
+                processes.frame();
+            }
+        };
+        for (int number = 0; number < 2 * 64; ++number) {
+            processes.in(0, load);
+            runFrames();
+            for (int process = 0; process < 3; ++process) {
+                int const action = number >> (1 + 2 * process) & 3;
+                if (process == 2 && number % 2 == 1) {
+                    processes.in(process, [&] { processes.application().update(); });
+                }
+                processes.in(process, [&] {
+                    if (action & 1) {
+                        files->unloadObject("Crane");
+                    }
+                    if (action & 2) {
+                        load();
+                    }
+                });
+            }
+            runFrames();
+            expectAgreement(processes, files, "case " + std::to_string(number));
+            processes.in(0, [&] { files->unloadObject("Crane"); });
+            runFrames();
+            expectAgreement(processes, files, "unloaded, case " + std::to_string(number));
+        }
+    });
+}
+
 TEST_F(JoinedFileManagersTest, WhoComesLaterGetsAllThatIsThere)
 {
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
