@@ -34,15 +34,14 @@ namespace QvSim {
 namespace {
 
 /// The master's simulation time. The frame has it as a float, which after some days is coarser than a time step. So the
-/// time is counted on from the last frame, within what the float may stand for.
+/// time is counted on from the last frame, within what the float may stand for. After a jump it is the float itself.
 double timeOf(SlaveData const& frame, QvApplication const& application)
 {
     double const told = frame.mSimulationTime;
     double const precision = std::nextafter(frame.mSimulationTime, HUGE_VALF) - told;
-    auto const frames = static_cast<std::int32_t>(frame.mFrame - application.getFrame());
-    double const step = frames * application.getSimulationTimeStep();
-    double const counted = application.getSimulationTime() + step;
-    bool const goesOn = std::abs(counted - told) <= 2 * precision + std::abs(step);
+    auto const steps = static_cast<std::int32_t>(frame.mFrame - application.getFrame());
+    double const counted = application.getSimulationTime() + steps * application.getSimulationTimeStep();
+    bool const goesOn = std::abs(counted - told) < 2 * precision;
     return goesOn ? std::clamp(counted, told - precision / 2, told + precision / 2) : told;
 }
 

@@ -264,22 +264,56 @@ TEST_F(NetworkRoleTest, ASlaveFollowsTheMastersFrame)
 /// After a month a float tells the time in steps of a quarter of a second.
 TEST_F(NetworkRoleTest, TheTimeOfASlaveFlowsAlsoAfterAMonth)
 {
+    struct Step
+    {
+        char const* what;
+        int frames;
+        /// How far the master is ahead in the next frame that the slave gets: 0 in a pause.
+        int advance = 1;
+        double hertz = 60;
+        /// The master goes on from there, as after a key frame.
+        double jump = 0;
+    };
+    constexpr double kMonth = 30 * 86400;
+    Step const steps[] = {
+        {"joins", 60, 1, 60, kMonth + 0.1},
+        {"goes on", 100},
+        {"is paused", 10, 0},
+        {"goes on after the pause", 100},
+        {"skips frames", 50, 3},
+        {"is faster", 100, 1, 100},
+        {"is slower", 100, 1, 25},
+        {"goes back a little", 100, 1, 60, kMonth + 1},
+        {"starts anew", 100, 1, 60, 1},
+        {"is in the second month", 100, 1, 60, 2 * kMonth},
+    };
     Qv::QvSmartPtr<QvSim::QvExtension> extension;
     TestNetwork& network = makeNetwork(extension);
     m_application->setCommunicationModel(eCommunicationModel::kSlave);
     m_application->add(extension.get());
     SlaveData frame;
-    double former = 0;
-    for (int i = 0; i < 120; ++i) {
-        double const time = 30 * 86400 + i / 60.0;
-        frame.mFrame = static_cast<std::uint32_t>(i);
-        frame.mSimulationTime = static_cast<float>(time);
-        network.kinematic.incoming = frame;
-        m_application->update();
-        if (i > 60) {
-            EXPECT_NEAR(m_application->getSimulationTime() - former, 1 / 60.0, 1e-6);
+    frame.mFrame = 0xFFFFFFFF - 70; // The number starts again at 0 on the way.
+    double time = 0;
+    for (Step const& step : steps) {
+        SCOPED_TRACE(step.what);
+        m_application->setSimulationFrameRate(step.hertz);
+        double const period = step.advance / step.hertz;
+        time = step.jump > 0 ? step.jump : time;
+        double former = m_application->getSimulationTime();
+        for (int i = 0; i < step.frames; ++i) {
+            time += period;
+            frame.mFrame += step.advance;
+            frame.mSimulationTime = static_cast<float>(time);
+            network.kinematic.incoming = frame;
+            m_application->update();
+            double const now = m_application->getSimulationTime();
+            EXPECT_NEAR(now, time, 0.25);
+            // Once the float has taken its next value, the slave knows the time exactly.
+            if (step.jump == 0 || i * period > 0.5) {
+                EXPECT_NEAR(now - former, period, 1e-6) << i;
+            }
+            former = now;
         }
-        former = m_application->getSimulationTime();
     }
 }
 
