@@ -144,6 +144,7 @@ private:
     void updateModulesOf(QvSeat const& seat);
     void addRole(Role const& role);
     void removeRole(Role const& role);
+    void addRefusedRole();
     void addSeat(Seat const& seat);
     void removeSeat(Seat const& seat);
     /// Null for a seat that has left the application.
@@ -195,7 +196,7 @@ private:
 
     // For the simulation thread only.
     std::map<QvRole const*, RoleRecord> m_records;
-    /// Roles of the application whose id another one has. The first of them follows when that one leaves.
+    /// Roles of the application whose id another one has. They follow when that one leaves.
     std::vector<Role> m_refusedRoles;
     std::map<QvSeat const*, SeatRecord> m_seatRecords;
     Qv::QvSmartPtr<QvContentDispatcher> m_contentDispatcher;

@@ -1,6 +1,7 @@
 #include "stations/QvRoleSeatModule.h"
 
 #include "EndObservers.h"
+#include "Qv/AllSteps.h"
 #include "Qv/FlagGuard.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvThread.h"
@@ -262,7 +263,6 @@ void QvRoleSeatModule::removeRole(Role const& role)
         std::erase(m_refusedRoles, role);
         return;
     }
-    Qv::QvID const id = getIDOf(role);
     endObservers(record->second.observers);
     Features const hidden = std::move(record->second.hidden);
     m_records.erase(record);
@@ -272,24 +272,33 @@ void QvRoleSeatModule::removeRole(Role const& role)
         m_roleIDs.erase(role.get());
     }
     _removeManagedExtension(role.getExtension());
-    change([this, role, hidden] {
-        auto const seats = getSeats(role);
-        for (Seat const& seat : seats) {
-            // Only a requested role is remembered: _applyPreferredRole() finds a preferred one again.
-            SeatRecord const* const former = findRecord(seat);
-            bool const isRequested = former && former->isRequested;
-            _clearSeat(seat);
-            if (SeatRecord* const record = isRequested ? findRecord(seat) : nullptr) {
-                record->formerRole = role.getExtension();
+    Qv::AllSteps steps;
+    steps.run([&] {
+        change([this, role, hidden] {
+            auto const seats = getSeats(role);
+            for (Seat const& seat : seats) {
+                // Only a requested role is remembered: _applyPreferredRole() finds a preferred one again.
+                SeatRecord const* const former = findRecord(seat);
+                bool const isRequested = former && former->isRequested;
+                _clearSeat(seat);
+                if (SeatRecord* const record = isRequested ? findRecord(seat) : nullptr) {
+                    record->formerRole = role.getExtension();
+                }
             }
-        }
-        for (Seat const& seat : seats) {
-            _applyPreferredRole(seat);
-        }
-        showFeatures(hidden);
+            for (Seat const& seat : seats) {
+                _applyPreferredRole(seat);
+            }
+            showFeatures(hidden);
+        });
     });
-    auto const next = std::find_if(
-        m_refusedRoles.begin(), m_refusedRoles.end(), [&](Role const& refused) { return refused->getID() == id; });
+    steps.run([&] { addRefusedRole(); });
+    steps.finish();
+}
+
+void QvRoleSeatModule::addRefusedRole()
+{
+    auto const next = std::find_if(m_refusedRoles.begin(), m_refusedRoles.end(),
+        [this](Role const& refused) { return !getRoleById(refused->getID()); });
     if (next != m_refusedRoles.end()) {
         Role const successor = *next;
         m_refusedRoles.erase(next);

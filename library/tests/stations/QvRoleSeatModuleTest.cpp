@@ -256,6 +256,21 @@ TEST_F(QvRoleSeatModuleTest, ARoleThatLeavesAndComesBackIsOnItsSeatsAgain)
     EXPECT_FALSE(manager().getRole(m_right));
 }
 
+/// The next exercise is loaded before the former one is unloaded, and has a driver too.
+TEST_F(QvRoleSeatModuleTest, ARoleFollowsAnotherOneOfItsNameThatLeaves)
+{
+    addAll();
+    auto const next = make<QvRole>("Driver");
+    next->add(m_hook);
+    m_application->add(next.getExtension());
+    EXPECT_EQ(manager().getRoleById(next->getID()), m_driver);
+    m_application->remove(m_driver);
+    EXPECT_EQ(manager().getRoleById(next->getID()), next);
+    manager().applyRole(next, m_left);
+    runFrames();
+    EXPECT_EQ(left(), Names{"Hook"});
+}
+
 TEST_F(QvRoleSeatModuleTest, NobodyPlaysOnASeatThatComesFromAFile)
 {
     TemporaryFolder const folder;
