@@ -9,7 +9,8 @@ namespace QvSim {
 
 /// A setting that has to be the same in all processes. Any process asks for a value by an event; the master decides and
 /// tells all others by the same event, with a number behind the value that grows with each decision. When a process
-/// joins, all others send it the last decision: it may become the next master.
+/// joins, all others send it the last decision: it may become the next master. Until a process hears of a decision it
+/// takes each value that is asked for, as there may be no master.
 ///
 /// The application owns it. Belongs to the simulation thread.
 class SharedSetting
@@ -27,8 +28,9 @@ public:
 
 private:
     EventId const m_event;
+    /// Or the last request, without a number, while there is no decision.
     EventData m_decision;
-    /// 0 until the first decision: each process still has the value that it started with.
+    /// 0 until the first decision.
     std::uint32_t m_decisionNumber = 0;
 };
 

@@ -505,7 +505,7 @@ void QvApplication::onSyncModeEvent(EventData const& data)
     bool isFromMaster = false;
     data >> value >> isFromMaster;
     bool const isMode = Qv::QvEnum::getEnumeration(&typeid(eSynchronizationMode)).hasValue(value);
-    if (isMode && !(isFromMaster && isMaster()) && m_sharedSyncMode.take(data, isMaster())) {
+    if (isMode && (isFromMaster || m_sharedSyncMode.take(data, isMaster()))) {
         _onSetSyncMode(EventData(data));
     }
 }

@@ -24,12 +24,15 @@ bool SharedSetting::take(EventData const& data, bool isMaster)
 {
     bool const isRequest = data._getRemainingSize() < sizeof m_decisionNumber;
     if (isRequest) {
+        if (!isMaster && m_decisionNumber != 0) {
+            return false;
+        }
+        m_decision = data;
         if (isMaster) {
-            m_decision = data;
             m_decision << ++m_decisionNumber;
             tell();
         }
-        return isMaster;
+        return true;
     }
     std::uint32_t number = 0;
     data >> number;
@@ -52,7 +55,7 @@ bool SharedSetting::take(EventData const& data, bool isMaster)
 
 void SharedSetting::tell() const
 {
-    if (m_decisionNumber != 0) {
+    if (!m_decision.data().empty()) {
         EventManagerInternal::sendEventRemotely(m_event, m_decision);
     }
 }

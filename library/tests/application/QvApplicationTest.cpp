@@ -282,7 +282,7 @@ TEST_F(ApplicationTest, FramesWaitForTheirTurn)
     EXPECT_FALSE(isWaiting());
 }
 
-TEST_F(ApplicationTest, WrongSynchronizationModesOfOthersAreIgnored)
+TEST_F(ApplicationTest, TheSynchronizationModeOfTheMasterIsForItsSlaves)
 {
     QvSim::EventData wrong;
     wrong << 77 << false;
@@ -292,6 +292,12 @@ TEST_F(ApplicationTest, WrongSynchronizationModesOfOthersAreIgnored)
     send(QvApplication::kRequestSetSyncModeEvent, fromMaster);
     m_application->update();
     EXPECT_EQ(m_application->getSyncMode(), QvSim::eSynchronizationMode::kSyncOff);
+
+    m_application->setCommunicationModel(QvSim::eCommunicationModel::kSlave);
+    send(QvApplication::kRequestSetSyncModeEvent, wrong);
+    send(QvApplication::kRequestSetSyncModeEvent, fromMaster);
+    m_application->update();
+    EXPECT_EQ(m_application->getSyncMode(), QvSim::eSynchronizationMode::kVSync);
 }
 
 TEST_F(ApplicationTest, ModulesAndExtensionsHaveTheirOwnDoors)

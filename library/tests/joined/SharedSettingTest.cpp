@@ -34,7 +34,14 @@ TEST(JoinedSharedSettingTest, AllHaveTheSameFrameRateAndSynchronizationMode)
             });
         };
 
-        processes.joinAll(3);
+        // There is no master yet.
+        processes.join(1);
+        processes.in(1, [&] { ask(20, eSynchronizationMode::kVSync); });
+        joinLate(2);
+        expectEverywhere(20, eSynchronizationMode::kVSync);
+        joinLate(0);
+        expectEverywhere(20, eSynchronizationMode::kVSync);
+
         // Two processes ask at once: the master hears the second one last.
         processes.in(1, [&] { ask(30, eSynchronizationMode::kVSync); });
         processes.in(2, [&] { ask(50, eSynchronizationMode::kSyncOff); });
