@@ -194,8 +194,8 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
     process.info.copyProcessInfoOnly(info);
     process.heard = {};
     steps.run([&] { _fireEventProcessesAliveChanged(); });
-    // Each of the two may have sent something before the other one could receive it, on a slow network or because one
-    // hung: then the announcement of this process or of the other one was missed.
+    // A process announces itself when it first receives events. So who is heard of only after that, on a slow network
+    // or because one of the two hung, may have missed what this process has sent, and this one its announcement.
     if (isNew && info.isReceivingEvents() && hadAnnounced) {
         steps.run([&] {
             EventManagerInternal::sendEventLocally(QvApplication::kNewNetworkApplicationAddedEvent,

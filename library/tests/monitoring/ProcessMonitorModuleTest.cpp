@@ -197,6 +197,23 @@ TEST_F(ProcessMonitorTest, TheSimulatorIsReadyWhenEveryProcessKnowsAllOthers)
     EXPECT_EQ(announcements, 1);
 }
 
+/// A process that is heard of only after it has announced itself gets what it has missed.
+TEST_F(ProcessMonitorTest, AProcessThatIsHeardOfLateCountsAsJustAnnounced)
+{
+    int announcements = 0;
+    auto const announced = m_application->getApplicationContext().getEventManager()->registerListener(
+        QvApplication::kNewNetworkApplicationAddedEvent, [&](EventData const&) { ++announcements; });
+    receive({"b"}); // This process announces itself.
+    receive({"in time", 1, "", false});
+    receive({"in time"});
+    runFor(0.5);
+    EXPECT_EQ(announcements, 1);
+    receive({"late"});
+    receive({"late"});
+    runFor(0.5);
+    EXPECT_EQ(announcements, 2);
+}
+
 TEST_F(ProcessMonitorTest, AProcessThatWasStartedAgainCountsAnew)
 {
     monitor().setApplicationCount(3);
