@@ -63,6 +63,8 @@ public:
     static QvExtension* getExtension(QvContentID const& id);
     /// In no particular order.
     static std::vector<QvExtension*> getExtensionsFromRawID(std::pair<std::uint64_t, std::uint64_t> const& rawID);
+    /// Null when no extension has the raw id, or several have it: nobody can tell then which one is meant.
+    static QvExtension* getOnlyExtension(std::pair<std::uint64_t, std::uint64_t> const& rawID);
     /// True when an extension with the raw id is in an application. The registry also knows extensions that are still
     /// being loaded, or that were removed and are held somewhere.
     static bool isInApplication(std::pair<std::uint64_t, std::uint64_t> const& rawID);

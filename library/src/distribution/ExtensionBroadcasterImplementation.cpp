@@ -43,13 +43,6 @@ namespace {
 /// Seconds after which all processes have heard that an extension was popped.
 constexpr double kLongestPopDelay = 60.0;
 
-/// Null when no extension has the raw id, or several have it: nobody can tell then which one is meant.
-Qv::QvSmartPtr<QvExtension> findOnly(PushedIDs::RawID const& rawID)
-{
-    auto const found = QvContentRegistry::getExtensionsFromRawID(rawID);
-    return found.size() == 1 ? Qv::QvSmartPtr<QvExtension>(found.front()) : Qv::QvSmartPtr<QvExtension>();
-}
-
 template <class Record>
 std::vector<std::uint8_t> bytesOf(Record const& record)
 {
@@ -127,7 +120,7 @@ private:
     /// The extension that is here already, or one of its type. Null when no plug-in provides that.
     QvExtension const* findLike(PushedExtension const& pushed)
     {
-        Qv::QvSmartPtr<QvExtension> const present = findOnly(pushed.ids.extension);
+        Qv::QvSmartPtr<QvExtension> const present = QvContentRegistry::getOnlyExtension(pushed.ids.extension);
         return present ? present.get() : getPrototype(pushed.key).get();
     }
 
@@ -143,7 +136,7 @@ private:
 
     void make(PushedExtension& pushed, QvObject* parent)
     {
-        Qv::QvSmartPtr<QvExtension> extension = findOnly(pushed.ids.extension);
+        Qv::QvSmartPtr<QvExtension> extension = QvContentRegistry::getOnlyExtension(pushed.ids.extension);
         bool const isNew = !extension;
         if (isNew) {
             extension = makeNew(pushed);
@@ -185,7 +178,8 @@ private:
 
     static bool addToOwner(QvExtension& extension, PushedIDs::RawID const& ownerID, QvObject* parent)
     {
-        Qv::QvSmartPtr<QvExtension> const owner = parent ? Qv::QvSmartPtr<QvExtension>(parent) : findOnly(ownerID);
+        Qv::QvSmartPtr<QvExtension> const owner =
+            parent ? Qv::QvSmartPtr<QvExtension>(parent) : QvContentRegistry::getOnlyExtension(ownerID);
         return owner && owner->toObject() && owner->toObject()->add(&extension);
     }
 
@@ -523,7 +517,7 @@ void ExtensionBroadcasterImplementation::onBringExtension(EventData const& data)
         return;
     }
     bool const isForMe = newcomer == static_cast<std::uint32_t>(Process::getProcessID());
-    Qv::QvSmartPtr<QvExtension> const present = findOnly(ids.extension);
+    Qv::QvSmartPtr<QvExtension> const present = QvContentRegistry::getOnlyExtension(ids.extension);
     if (!present || (isForMe && !_isReplicated(present.get()))) {
         _onPushExtension(EventData(std::move(payload)));
     }
@@ -560,9 +554,9 @@ Qv::QvSmartPtr<QvExtension> ExtensionBroadcasterImplementation::_processPopEvent
     PushedIDs const ids = PushedIDs::from(payload);
     notePopped(ids.extension);
     m_waitingPushes->forget(ids.extension);
-    Qv::QvSmartPtr<QvExtension> const extension = findOnly(ids.extension);
+    Qv::QvSmartPtr<QvExtension> const extension = QvContentRegistry::getOnlyExtension(ids.extension);
     if (extension && ids.owner != PushedIDs::RawID()) {
-        Qv::QvSmartPtr<QvExtension> const owner = findOnly(ids.owner);
+        Qv::QvSmartPtr<QvExtension> const owner = QvContentRegistry::getOnlyExtension(ids.owner);
         if (owner && owner->toObject()) {
             owner->toObject()->remove(extension.get());
         }
@@ -581,7 +575,7 @@ void ExtensionBroadcasterImplementation::_onUpdateId(EventData const& data)
     Qv::LogTrace("ExtensionBroadcaster: Updating content Id %s to Id %s\n", previousID.toString().c_str(),
         id.toString().c_str());
     m_waitingPushes->changeID(previousID.getRawIDAsWords(), id.getRawIDAsWords());
-    Qv::QvSmartPtr<QvExtension> const extension = findOnly(previousID.getRawIDAsWords());
+    Qv::QvSmartPtr<QvExtension> const extension = QvContentRegistry::getOnlyExtension(previousID.getRawIDAsWords());
     if (!extension) {
         Qv::LogDebug(
             "ExtensionBroadcaster: Trying to update Id %s, extension not found\n", previousID.toString().c_str());

@@ -76,6 +76,12 @@ std::vector<QvExtension*> QvContentRegistry::getExtensionsFromRawID(
     return ContentRegistryImplementation::instance().getExtensionsFromRawID(rawID);
 }
 
+QvExtension* QvContentRegistry::getOnlyExtension(std::pair<std::uint64_t, std::uint64_t> const& rawID)
+{
+    auto const found = getExtensionsFromRawID(rawID);
+    return found.size() == 1 ? found.front() : nullptr;
+}
+
 bool QvContentRegistry::isInApplication(std::pair<std::uint64_t, std::uint64_t> const& rawID)
 {
     auto const found = getExtensionsFromRawID(rawID);

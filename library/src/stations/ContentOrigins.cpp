@@ -77,8 +77,7 @@ void ContentOrigins::listenEvent(QvSimEvent const& event)
             m_senders.insert(std::move(sender));
         }
     } else if (!event.isFromMe() && !bytes.hasFailed()) {
-        m_senders[{first, second}] = processOf(event);
-        m_waiting.erase({first, second});
+        m_senders[{first, second}] = {processOf(event), {}};
     }
 }
 
@@ -107,7 +106,7 @@ void ContentOrigins::removeLost(Devices const& devices, Senders const& senders, 
         }
         bool const isReplaced = std::any_of(device + 1, devices.end(),
             [&](auto const& later) { return later->m_deviceID.isEqual((*device)->m_deviceID); });
-        if (!contains(alive, sender->second) && (isReplaced || monitor.hasLost(sender->second))) {
+        if (!contains(alive, sender->second.process) && (isReplaced || monitor.hasLost(sender->second.process))) {
             m_application.remove(device->getExtension());
         } else {
             m_senders.insert(*sender);
@@ -118,26 +117,29 @@ void ContentOrigins::removeLost(Devices const& devices, Senders const& senders, 
 void ContentOrigins::adoptLost(Senders const& senders, SystemProcessesMonitor const& monitor)
 {
     auto& broadcaster = *m_application.getApplicationContext().getData()->m_extensionBroadcaster;
-    for (auto const& [id, process] : senders) {
+    for (auto [id, sender] : senders) {
         auto const extensions = QvContentRegistry::getExtensionsFromRawID(id);
         if (extensions.empty() || implementationAs<IDevice>(extensions.front())) {
             continue;
         }
-        if (!monitor.hasLost(process, kAdoptionDelay) || !isMyTurn(id, broadcaster.isPartial(extensions.front())) ||
+        if (!monitor.hasLost(sender.process, kAdoptionDelay) ||
+            !isMyTurn(sender, broadcaster.isPartial(extensions.front())) ||
             !broadcaster.adoptExtension(extensions.front())) {
-            m_senders.emplace(id, process);
+            m_senders.emplace(id, sender);
         }
     }
 }
 
 /// A process that has only a part of the content leaves it to the others for a while: newcomers would get no more.
-bool ContentOrigins::isMyTurn(RawID const& id, bool isPartial)
+bool ContentOrigins::isMyTurn(Sender& sender, bool isPartial)
 {
-    if (isPartial && Timer::Time() - m_waiting.try_emplace(id).first->second < kAdoptionDelay) {
-        return false;
+    if (!isPartial) {
+        return true;
     }
-    m_waiting.erase(id);
-    return true;
+    if (!sender.leftToOthers) {
+        sender.leftToOthers.emplace();
+    }
+    return Timer::Time() - *sender.leftToOthers >= kAdoptionDelay;
 }
 
 SystemProcessesMonitor const* ContentOrigins::findMonitor() const

@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <utility>
 
 namespace QvSim {
@@ -41,19 +42,24 @@ public:
     void followLosses(Devices const& devices);
 
 private:
-    /// Processes, by the raw ids of the extensions that they have sent.
-    using RawID = std::pair<std::uint64_t, std::uint64_t>;
-    using Senders = std::map<RawID, Monitoring::QvProcessID>;
+    /// The process that has sent an extension.
+    struct Sender
+    {
+        Monitoring::QvProcessID process;
+        /// Since when this process, which has only a part of the extension, has left it to the others.
+        std::optional<Timer::Time> leftToOthers;
+    };
+
+    /// By the raw ids of the extensions.
+    using Senders = std::map<std::pair<std::uint64_t, std::uint64_t>, Sender>;
 
     void removeLost(Devices const& devices, Senders const& senders, SystemProcessesMonitor const& monitor);
     void adoptLost(Senders const& senders, SystemProcessesMonitor const& monitor);
-    bool isMyTurn(RawID const& id, bool isPartial);
+    static bool isMyTurn(Sender& sender, bool isPartial);
     SystemProcessesMonitor const* findMonitor() const;
 
     QvApplication& m_application;
     Senders m_senders;
-    /// Since when this process has left the content of a lost sender to the others.
-    std::map<RawID, Timer::Time> m_waiting;
     Timer::Time m_lastCheck;
 };
 

@@ -25,11 +25,10 @@ EventData& writeOptionalExtension(EventData& data, QvSmartInterface<T> const& ex
     return extension ? writeExtension(data, extension) : data;
 }
 
-/// Null when no extension has the raw id, or several have it: nobody can tell then which one is meant.
+/// Null also when several extensions have the raw id.
 inline QvExtension* findExtension(QvContentID const& id)
 {
-    auto const found = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
-    return found.size() == 1 ? found.front() : nullptr;
+    return QvContentRegistry::getOnlyExtension(id.getRawIDAsWords());
 }
 
 inline QvExtension* readExtension(EventData const& data)

@@ -5,6 +5,7 @@
 #include "../extensions/ErrorReports.h"
 #include "../objects/TestContent.h"
 #include "DecimalCommas.h"
+#include "QvPlatform/Clock.h"
 #include "QvPlatform/Process.h"
 #include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/EventManager.h"
@@ -122,6 +123,7 @@ protected:
         return ids;
     }
 
+    QvPlatform::ManualClock m_clock;
     TestApplication m_application;
     Qv::QvSmartPtr<QvObject> m_site;
     InMemoryNetwork m_network;
@@ -226,6 +228,12 @@ TEST_F(ExtensionBroadcasterTest, WhoHasAnExtensionKeepsItWhenItIsBroughtToANewco
     broadcaster().onBringExtension(forMe);
     expectLevel(first, 1);
     m_site->remove(first);
+
+    // A process that has not heard yet that the extension was popped still brings it.
+    broadcaster()._onPopExtension(EventData(broadcaster()._getPopData(first)));
+    broadcaster().onBringExtension(forAnother);
+    EXPECT_EQ(m_site->getExtensionCount(), 1u);
+    m_clock.advance(61);
     broadcaster().onBringExtension(forAnother);
     ASSERT_EQ(m_site->getExtensionCount(), 2u);
     expectLevel(m_site->getExtension(1), 1);
@@ -328,6 +336,7 @@ TEST_F(ExtensionBroadcasterTest, LeavesOutWhatNoPluginProvides)
         m_site = receive(payload);
         ASSERT_TRUE(m_site);
         ASSERT_EQ(m_site->getExtensionCount(), 3u);
+        EXPECT_TRUE(broadcaster().isPartial(m_site.get()));
         EXPECT_STREQ(m_site->getDefinitionFileName().c_str(), "site.object");
         for (int i = 0; i < 3; ++i) {
             expectLevel(m_site->getExtension(i), i + 1);

@@ -4,6 +4,7 @@
 #include "../objects/TestContent.h"
 #include "JoinedApplications.h"
 #include "TemporaryFolder.h"
+#include "extensions/RegisterType.h"
 #include "files/QvObjectSerializer.h"
 #include "state/QvSimulationFileManager.h"
 
@@ -17,7 +18,11 @@ TEST(JoinedExtensionBroadcasterTest, WhoComesLaterGetsWhatWasPushedIntoLoadedObj
     std::string const path = folder.directory().file("port.qvscene").toNativePath();
     ASSERT_TRUE(QvObjectSerializer(TestContent::makeBox("Port").get()).save(path, 0));
 
+    QvFactoryKey const gauge{QvUuid(), "Test", "Gauge", ""};
     JoinedApplications::run(4, [&](JoinedApplications& processes) {
+        if (!processes.is(0)) { // lacks a plug-in
+            registerType<QvExtension, TestContent::Pump>(gauge);
+        }
         auto const find = [&](char const* name) -> QvExtension* {
             auto const found = processes.application().findExtensionsByName(name, true);
             return found.empty() ? nullptr : found.front();
@@ -43,7 +48,12 @@ TEST(JoinedExtensionBroadcasterTest, WhoComesLaterGetsWhatWasPushedIntoLoadedObj
         processes.in(1, [&] {
             push("Port", TestContent::makePump("Spare pump"));
             push("Shed", TestContent::makePump("Small pump"));
+            Qv::QvSmartPtr<QvObject> const boiler = TestContent::makeBox("Boiler");
+            boiler->add(QvExtensionFactory::create(gauge).get());
+            push("Port", Qv::QvSmartPtr<QvExtension>(boiler.get()));
         });
+        runFrames();
+        processes.in(1, [&] { find("Spare pump")->_setContentID(QvContentID::createFromUuid(QvUuid())); });
         runFrames();
         auto const expectAllToJoin = [&](int newcomer) {
             processes.join(newcomer);
@@ -56,6 +66,7 @@ TEST(JoinedExtensionBroadcasterTest, WhoComesLaterGetsWhatWasPushedIntoLoadedObj
                 for (char const* const name : {"Main pump", "Shed", "Spare pump", "Small pump"}) {
                     EXPECT_EQ(processes.application().findExtensionsByName(name, true).size(), 1u) << name;
                 }
+                EXPECT_EQ(find("Boiler")->toObject()->getExtensionCount(), processes.is(0) ? 0u : 1u);
             });
         };
         expectAllToJoin(2);
@@ -67,6 +78,66 @@ TEST(JoinedExtensionBroadcasterTest, WhoComesLaterGetsWhatWasPushedIntoLoadedObj
             runFrames();
         }
         expectAllToJoin(3);
+    });
+}
+
+/// One process pushes a part into an object that another one unloads or replaces. Neither hears of the other before;
+/// the third process may hear of them one by one.
+TEST(JoinedExtensionBroadcasterTest, APartThatCrossesTheEndOfItsOwnerIsInAllProcessesOrInNone)
+{
+    TemporaryFolder const folder;
+    std::string const path = folder.directory().file("port.qvscene").toNativePath();
+    ASSERT_TRUE(QvObjectSerializer(TestContent::makeBox("Port").get()).save(path, 0));
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        QvApplication& application = processes.application();
+        auto const load = [&] {
+            application.getSimulationFileManager()->loadObject(path, "", QvMath::Matrix44T<double>::kIdentity);
+        };
+        auto const runFrames = [&] {
+            for (int frame = 0; frame < 4; ++frame) {
+                processes.frame();
+            }
+        };
+        processes.joinAll(3);
+        for (int number = 0; number < 48; ++number) {
+            int const pusher = number % 3;
+            int const other = (pusher + 1 + number / 3 % 2) % 3;
+            bool const isPushedFirst = number / 6 % 2 == 0;
+            bool const isReplaced = number / 12 % 2 == 0;
+            bool const thirdHears = number / 24 == 0;
+            auto const push = [&] {
+                processes.in(pusher, [&] {
+                    auto const part = TestContent::makePump("Part");
+                    application.findExtensionsByName("Port", true).front()->toObject()->add(part.get());
+                    EXPECT_TRUE(ExtensionBroadcaster(&application).pushExtension(part.get()));
+                });
+            };
+            processes.in(0, load);
+            runFrames();
+            if (isPushedFirst) {
+                push();
+                processes.in(pusher, [&] { application.update(); });
+            }
+            processes.in(other, [&] {
+                application.getSimulationFileManager()->unloadObject("Port");
+                if (isReplaced) {
+                    load();
+                }
+            });
+            if (thirdHears) {
+                processes.in(3 - pusher - other, [&] { application.update(); });
+            }
+            if (!isPushedFirst) {
+                push();
+            }
+            runFrames();
+            processes.everywhere([&] {
+                EXPECT_EQ(application.findExtensionsByName("Port", true).size(), isReplaced ? 1u : 0u) << number;
+                EXPECT_TRUE(application.findExtensionsByName("Part", true).empty()) << number;
+                application.getSimulationFileManager()->unloadObject("Port");
+            });
+            runFrames();
+        }
     });
 }
 
