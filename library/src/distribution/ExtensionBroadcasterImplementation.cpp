@@ -495,8 +495,8 @@ void ExtensionBroadcasterImplementation::_onPushExtension(EventData const& data)
     }
     Qv::FlagGuard const receiving(m_isReceiving);
     Qv::QvSmartPtr<QvExtension> const extension = _processPushEvent(data.data());
-    if (extension && !extension->getApplicationContext().isInApplication() && _isReplicated(extension.get()) &&
-        m_application->add(extension.get())) {
+    if (extension && _isReplicated(extension.get()) &&
+        (extension->getApplicationContext().isInApplication() || m_application->add(extension.get()))) {
         visitExtensions(extension.get(), [this](QvExtension* followed) { entryOf(followed).isFollowed = true; });
     }
 }

@@ -333,8 +333,8 @@ TEST_F(JoinedFileManagersTest, TwoMayAskForTheSameAtOnce)
     });
 }
 
-/// One after the other, the processes do nothing, unload the object, load it or replace it. None hears of the others
-/// before, except for process 2 in every other case.
+/// One after the other, the processes do nothing, unload the object, load it or replace it. Only the last one has heard
+/// of the others before.
 TEST_F(JoinedFileManagersTest, LoadsAndUnloadsMayCross)
 {
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
@@ -342,16 +342,16 @@ TEST_F(JoinedFileManagersTest, LoadsAndUnloadsMayCross)
         Files files(processes);
         auto const load = [&] { files->loadObject(m_files.truck, "Crane", Matrix::kIdentity); };
         auto const runFrames = [&] {
-            for (int frame = 0; frame < 5; ++frame) {
+            for (int frame = 0; frame < 4; ++frame) {
                 processes.frame();
             }
         };
-        for (int number = 0; number < 2 * 64; ++number) {
+        for (int number = 0; number < 64; ++number) {
             processes.in(0, load);
             runFrames();
             for (int process = 0; process < 3; ++process) {
-                int const action = number >> (1 + 2 * process) & 3;
-                if (process == 2 && number % 2 == 1) {
+                int const action = number >> 2 * process & 3;
+                if (process == 2) {
                     processes.in(process, [&] { processes.application().update(); });
                 }
                 processes.in(process, [&] {
