@@ -120,6 +120,23 @@ TEST_F(FacadeTest, EverybodyHearsOfAllObjectsAndTheAskerOfHisRequests)
     }
 }
 
+TEST_F(FacadeTest, WhoLeavesWhenTheObjectIsLoadedStillGetsTheAnswer)
+{
+    Facade facade;
+    facade.registerListener(m_notes.get());
+    int notes = 0;
+    m_notes->onNote = [&] {
+        if (++notes == 2) {
+            facade.unregisterListener(m_notes.get());
+        }
+    };
+    facade.loadObject(m_files.truck, "Crane");
+    (*m_application)->update();
+    facade.unloadObject("Crane");
+    (*m_application)->update();
+    EXPECT_EQ(m_notes->take(), "reads truck, +Crane, load Crane=0, ");
+}
+
 TEST_F(FacadeTest, WithoutAnApplicationTheAnswerComesAtOnce)
 {
     Facade facade;

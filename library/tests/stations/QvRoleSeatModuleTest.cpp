@@ -256,15 +256,25 @@ TEST_F(QvRoleSeatModuleTest, ARoleThatLeavesAndComesBackIsOnItsSeatsAgain)
     EXPECT_FALSE(manager().getRole(m_right));
 }
 
-/// The next exercise is loaded before the former one is unloaded, and has a driver too.
+/// The next exercise is loaded before the former one is unloaded, and has the same crane with an operator.
 TEST_F(QvRoleSeatModuleTest, ARoleFollowsAnotherOneOfItsNameThatLeaves)
 {
     addAll();
-    auto const next = make<QvRole>("Driver");
+    auto const addExercise = [&](QvSmartInterface<QvRole> const& role) {
+        auto const exercise = TestContent::makeBox("Exercise");
+        auto const crane = TestContent::makeBox("Crane");
+        crane->add(role.getExtension());
+        exercise->add(crane.get());
+        m_application->add(exercise.get());
+        return exercise;
+    };
+    auto const former = make<QvRole>("Operator");
+    auto const next = make<QvRole>("Operator");
     next->add(m_hook);
-    m_application->add(next.getExtension());
-    EXPECT_EQ(manager().getRoleById(next->getID()), m_driver);
-    m_application->remove(m_driver);
+    auto const formerExercise = addExercise(former);
+    addExercise(next);
+    EXPECT_EQ(manager().getRoleById(next->getID()), former);
+    m_application->remove(formerExercise.get());
     EXPECT_EQ(manager().getRoleById(next->getID()), next);
     manager().applyRole(next, m_left);
     runFrames();
