@@ -127,8 +127,8 @@ private:
         Interface controlInterface;
         std::string controlID;
         Preset preset;
-        /// The log says once which preset has been mapped.
-        bool isReported = false;
+        /// No mapping has driven the control interface so far: the log tells which preset does so now.
+        bool isNew;
     };
 
     void disconnectFrom(QvExtension const* partner);

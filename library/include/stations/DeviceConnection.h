@@ -20,8 +20,8 @@ class QvExtension;
 /// modifier.
 ///
 /// Modifiers work like shift keys. While one is held, the destinations that it gates are live and all others rest; with
-/// none held, those without a modifier are live. A resting line has the value of a lever that nobody touches: 0, false
-/// or an empty text.
+/// none held, those without a modifier are live. A resting line has the value of a lever that nobody touches: the
+/// source rest value of its transfer function, or else 0, false or an empty text.
 ///
 /// Several lines, also of other mappings, may lead to one destination. The line whose output changed last drives the
 /// destination; the connections of the other lines are disabled. So nothing moves when lines are connected again. Only
@@ -75,7 +75,10 @@ private:
         QvData::Reference<QvData::FieldBase> modifier;
         /// From the output to the destination.
         Qv::QvPointer<Qv::QvConnectionBase> connection;
-        /// Made from the sink's data, and again when these have changed; empty when the value is only copied.
+        /// The value of a source that nobody touches.
+        std::unique_ptr<QvData::FieldBase> restValue;
+        /// Made from the sink's data, as the rest value is, and again when these have changed; empty when the value is
+        /// only copied.
         std::function<double(double)> transferFunction;
     };
 
@@ -85,7 +88,6 @@ private:
     void observe(QvData::FieldBase const& field);
     void updateTransferFunctions();
     static void write(QvData::FieldBase const& value, Line const& line);
-    QvData::FieldBase const& restValueOf(Line const& line) const;
     /// Whether a modifier of any line is held.
     bool isShifted() const;
     static bool isLive(Line const& line, bool isShifted);
@@ -101,8 +103,6 @@ private:
     std::vector<Line> m_lines;
     std::vector<QvData::DelegateConnection> m_observers;
     Qv::QvArray<Qv::QvPointer<Qv::QvConnectionBase>> m_connections;
-    /// Holds what restValueOf() returns. Null while the source is not connected.
-    std::unique_ptr<QvData::FieldBase> m_restValue;
     bool m_transferFunctionsChanged = false;
 };
 

@@ -11,7 +11,7 @@
 namespace QvSim {
 
 /// The device mapping that its factory key makes. A change only marks the mapping as dirty. In the next frame the
-/// control-preset module first has all dirty mappings end their connections, and then has them connect again.
+/// control-preset module has all dirty mappings connect again, and then has their new lines start.
 class DeviceMappingImplementation : public DeviceMapping
 {
 public:
@@ -50,9 +50,9 @@ public:
     void update();
     /// Connects these two, also when the mapping is not dirty.
     void update(QvSmartInterface<QvContent::ControlInterface> controlInterface, QvSmartInterface<IDevice> device);
-    /// The two halves of an update. The lines drive nothing before start(), which has to wait until all mappings are
-    /// connected: only then is it known which levers are held.
-    void connect();
+    // The two halves of an update. The new lines start when all mappings are connected: only then is it known which
+    // levers are held.
+    void connect(QvSmartInterface<QvContent::ControlInterface> controlInterface, QvSmartInterface<IDevice> device);
     void start();
 
     /// The source and the destination of a line; null for a field that the device or the control interface lacks, which
@@ -71,7 +71,6 @@ private:
     /// The first line decides for which control interface and which device the mapping is made. Warns when a later line
     /// belongs to others.
     void expect(QvExtension const& controlInterface, QvExtension const& device);
-    void connect(QvSmartInterface<QvContent::ControlInterface> controlInterface, QvSmartInterface<IDevice> device);
     void connectLines();
     void reportMissing();
     void reportMissingFields(Data const& line, QvData::FieldBase const* source, QvData::FieldBase const* destination);

@@ -356,7 +356,8 @@ std::vector<ControlPresetModule::Target> ControlPresetModule::findTargets() cons
 {
     std::vector<Target> targets;
     for (Interface const& controlInterface : m_controlInterfaces) {
-        targets.push_back({controlInterface, controlInterface->getControlID(), findPresetInUse(controlInterface)});
+        targets.push_back({controlInterface, controlInterface->getControlID(), findPresetInUse(controlInterface),
+            !isMapped(controlInterface)});
     }
     return targets;
 }
@@ -423,7 +424,7 @@ void ControlPresetModule::mapToTarget(DeviceMappingImplementation& mapping, std:
         return;
     }
     mapping.map(target->controlInterface, device);
-    if (device && (target->preset || mapping.isDefault()) && !std::exchange(target->isReported, true)) {
+    if (device && (target->preset || mapping.isDefault()) && std::exchange(target->isNew, false)) {
         Qv::LogInfo("ControlPresets: %s mapped to %s ControlPreset %s\n", describe(*target->controlInterface).c_str(),
             target->preset ? "preferred" : "default", mapping.getProxy()->getOwner()->getName().c_str());
     }
@@ -444,11 +445,10 @@ void ControlPresetModule::connect(std::vector<MappingImplementation> mappings, Q
         return !mapping->isDirty() && !changed.contains(mapping->m_controlInterfaceExtension.getValue());
     });
     for (MappingImplementation const& mapping : mappings) {
-        mapping->setDirty();
-        calls.run([&] { mapping->cleanup(); });
-    }
-    for (MappingImplementation const& mapping : mappings) {
-        calls.run([&] { mapping->connect(); });
+        calls.run([&] {
+            mapping->connect(
+                mapping->m_controlInterfaceExtension.getValue(), mapping->m_mappedDeviceExtension.getValue());
+        });
     }
     for (MappingImplementation const& mapping : mappings) {
         calls.run([&] { mapping->start(); });

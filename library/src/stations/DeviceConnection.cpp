@@ -97,6 +97,18 @@ bool isHeldByAnyLine(FieldBase const& destination)
     return false;
 }
 
+/// Only the transfer function may know that the source rests at another value than 0, as a pedal does.
+void setRestValue(FieldBase& restValue, TransferFunctionData const* data)
+{
+    restValue.reset();
+    auto const type = data ? data->functionType.getValue() : TransferFunctionData::None;
+    if (type == TransferFunctionData::PiecewiseLinear) {
+        restValue.setValue(data->piecewiseLinearData.sourceRestValue.getValue());
+    } else if (type == TransferFunctionData::ToBool) {
+        restValue.setValue(data->conversionToBoolData.sourceRestValue.getValue());
+    }
+}
+
 } // namespace
 
 DeviceConnection::DeviceConnection(FieldBase* source, bool deviceIsSource)
@@ -159,10 +171,9 @@ void DeviceConnection::connect(QvExtension* mapping)
 
 void DeviceConnection::start()
 {
-    QvData::NotificationScope const scope(m_restValue.get());
-    for (std::size_t i = 0; scope.goesOn() && i < m_lines.size(); ++i) {
-        if (mayDrive(m_lines[i])) {
-            start(m_lines[i]);
+    for (Line const& line : m_lines) {
+        if (mayDrive(line)) {
+            start(line);
         }
     }
 }
@@ -179,7 +190,6 @@ bool DeviceConnection::connectSource(QvExtension& mapping)
     if (!_addConnection(m_source.get(), m_switchInput.get(), &mapping) || !m_switchInput) {
         return false;
     }
-    m_restValue.reset(m_switchInput->clone("Rest Value", nullptr));
     observe(*m_switchInput);
     return true;
 }
@@ -210,7 +220,8 @@ void DeviceConnection::connectSink(SinkInfo& sink, QvExtension& mapping)
         }
         observe(*modifierInput);
     }
-    m_lines.push_back({&sink, modifierInput, connection, {}});
+    std::unique_ptr<FieldBase> restValue(m_switchInput->clone("Rest Value", nullptr));
+    m_lines.push_back({&sink, modifierInput, connection, std::move(restValue), {}});
     if (sink.transferFunctionData) {
         m_observers.push_back(
             sink.transferFunctionData->addObserver([this](FieldBase const&) { m_transferFunctionsChanged = true; }));
@@ -268,29 +279,28 @@ void DeviceConnection::clear()
         delete connection.get();
     }
     m_lines.clear();
-    m_restValue.reset();
 }
 
 // Values
 
 void DeviceConnection::_onConnection()
 {
-    if (!m_switchInput || !m_restValue) {
+    if (!m_switchInput || m_lines.empty()) {
         return;
     }
     if (std::exchange(m_transferFunctionsChanged, false)) {
         updateTransferFunctions();
     }
-    // An observer of a new value may destroy this object or connect it again. Both destroy the rest value, so the scope
-    // that watches the rest value tells whether the loops may go on.
-    QvData::NotificationScope const scope(m_restValue.get());
+    // An observer of a new value may destroy this object or connect it again. Both destroy the lines with their rest
+    // values, so the scope that watches one of these tells whether the loops may go on.
+    QvData::NotificationScope const scope(m_lines.front().restValue.get());
     bool const isShifted = this->isShifted();
     // Two of the lines may lead to one destination. The live ones are written last, as the last one to change drives
     // it.
     for (bool const isLiveNow : {false, true}) {
         for (std::size_t i = 0; scope.goesOn() && i < m_lines.size(); ++i) {
             if (isLive(m_lines[i], isShifted) == isLiveNow) {
-                write(isLiveNow ? *m_switchInput : restValueOf(m_lines[i]), m_lines[i]);
+                write(isLiveNow ? *m_switchInput : *m_lines[i].restValue, m_lines[i]);
             }
         }
     }
@@ -311,21 +321,7 @@ bool DeviceConnection::isHeld(FieldBase const& output) const
 {
     auto const line = std::find_if(
         m_lines.begin(), m_lines.end(), [&](Line const& other) { return other.sink->output.get() == &output; });
-    return line != m_lines.end() && isLive(*line, isShifted()) && !m_switchInput->isEqual(restValueOf(*line));
-}
-
-/// Only the transfer function of a line may know that its source rests at another value than 0, as a pedal does.
-FieldBase const& DeviceConnection::restValueOf(Line const& line) const
-{
-    m_restValue->reset();
-    TransferFunctionData const* const data = line.sink->transferFunctionData.get();
-    auto const type = data ? data->functionType.getValue() : TransferFunctionData::None;
-    if (type == TransferFunctionData::PiecewiseLinear) {
-        m_restValue->setValue(data->piecewiseLinearData.sourceRestValue.getValue());
-    } else if (type == TransferFunctionData::ToBool) {
-        m_restValue->setValue(data->conversionToBoolData.sourceRestValue.getValue());
-    }
-    return *m_restValue;
+    return line != m_lines.end() && isLive(*line, isShifted()) && !m_switchInput->isEqual(*line->restValue);
 }
 
 void DeviceConnection::updateTransferFunctions()
@@ -333,6 +329,7 @@ void DeviceConnection::updateTransferFunctions()
     for (Line& line : m_lines) {
         auto const& data = line.sink->transferFunctionData;
         line.transferFunction = data ? TransferFunctionCreator::create(*data) : TransferFunctionCreator::Function();
+        setRestValue(*line.restValue, data.get());
     }
 }
 

@@ -300,30 +300,10 @@ QvSmartInterface<IDevice> const& DeviceMappingImplementation::getMappedDevice() 
 
 // Connections
 
-void DeviceMappingImplementation::connect()
-{
-    connect(m_controlInterfaceExtension.getValue(), m_mappedDeviceExtension.getValue());
-}
-
-void DeviceMappingImplementation::start()
-{
-    if (m_isConnecting) {
-        return;
-    }
-    auto const held = Qv::holdIfOwned(getProxy());
-    Qv::FlagGuard const connecting(m_isConnecting);
-    QvData::WholeWork work;
-    for (DeviceConnection& connection : m_deviceConnections) {
-        connection.start();
-    }
-    work.finish();
-}
-
 void DeviceMappingImplementation::update()
 {
     if (m_dirty) {
-        connect();
-        start();
+        update(m_controlInterfaceExtension.getValue(), m_mappedDeviceExtension.getValue());
     }
 }
 
@@ -371,6 +351,20 @@ void DeviceMappingImplementation::connect(
     if (isOtherPair) {
         Qv::LogInfo("ControlInterface %s is mapped to Device %s\n", fullNameOf(*controlInterface).c_str(),
             device->m_deviceID.getFullName().c_str());
+    }
+    work.finish();
+}
+
+void DeviceMappingImplementation::start()
+{
+    if (m_isConnecting) {
+        return;
+    }
+    auto const held = Qv::holdIfOwned(getProxy());
+    Qv::FlagGuard const connecting(m_isConnecting);
+    QvData::WholeWork work;
+    for (DeviceConnection& connection : m_deviceConnections) {
+        connection.start();
     }
     work.finish();
 }

@@ -130,6 +130,31 @@ TEST_F(DeviceMappingTest, OnlyAHandOrANewLineMovesTheMachine)
     EXPECT_EQ(m_main.speed.getValue(), 0.0);
 }
 
+TEST_F(DeviceMappingTest, APedalRestsWhereItsTransferFunctionSays)
+{
+    auto const lever = makeJoystick("2");
+    auto const other = make<DeviceMappingImplementation>("Other", DeviceMapping::kFactoryKey);
+    other->add(&lever.getExtension()->getOutput("Axis"), m_levers->getInput("speed"), nullptr);
+    other->update(m_levers, lever);
+    lever.getExtension()->getOutput("Axis").setValue(0.5);
+
+    axis()->setValue(-1.0);
+    m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);
+    m_mapping->add(axis(), m_levers->getInput("boost"), shift());
+    std::unique_ptr<TransferFunctionData> const function(
+        TransferFunctionData::createPiecewiseLinearFunction(-1, 0, -1, 1, 0, 0, 1));
+    transferFunction(0).copyValue(*function);
+    transferFunction(1).copyValue(*function);
+    m_mapping->update(m_levers, m_joystick);
+    shift()->setValue(true);
+    EXPECT_EQ(m_main.speed.getValue(), 0.5) << "the lever is held, and nobody touches the pedal";
+    EXPECT_EQ(m_spare.speed.getValue(), 0);
+    axis()->setValue(1.0);
+    EXPECT_EQ(m_spare.speed.getValue(), 1);
+    shift()->setValue(false);
+    EXPECT_EQ(m_spare.speed.getValue(), 0);
+}
+
 TEST_F(DeviceMappingTest, TwoGearsOfOneLeverLeadToTheSameInput)
 {
     m_mapping->add(axis(), m_levers->getInput("speed"), nullptr);
