@@ -10,8 +10,9 @@ struct ControlPresetEvents
     // Every process carries these out.
     static EventId const kMapObjectsEvent;
     static EventId const kUnmapObjectsEvent;
-    static EventId const kSetPreferredControlPresetEvent;
     static EventId const kPreferredControlPresetLoadedEvent;
+    /// The master carries this out, and tells the others which preset is preferred from then on.
+    static EventId const kSetPreferredControlPresetEvent;
     // The data-store node carries these out, and sends the content that it makes or changes to the other processes.
     static EventId const kSavePresetToDataStoreEvent;
     static EventId const kCreatePresetEvent;
@@ -27,8 +28,8 @@ struct ControlPresetEvents
     static EventId const kMappingEditedEvent;
     /// A process that joins has read a preset from its file. The others may have edited it since, and answer.
     static EventId const kPresetReadEvent;
-    /// A process that has joined hears which preset is preferred for a control interface, and which one is in use. All
-    /// processes hear it from the master when a preference has changed.
+    /// Tells which preset is preferred for a control interface, and which one is in use: a process that has joined
+    /// hears it from the others, and all processes hear it from the master when a preference has changed.
     static EventId const kPreferenceEvent;
 };
 

@@ -43,8 +43,8 @@ class QvApplication;
 /// the data store with the table of preferred presets.
 ///
 /// Requests that arrive as events are carried out by one process, the data-store node, when they create, save or delete
-/// content: the other processes get copies from it. All other requests are carried out by the process that was asked,
-/// which tells the others.
+/// content: the other processes get copies from it. The master decides which preset is preferred. All other requests
+/// are carried out by the process that was asked, which tells the others.
 ///
 /// A member of the module. Belongs to the simulation thread.
 class ControlPresetModuleEventHandler

@@ -185,8 +185,7 @@ std::string ControlInterfaceImplementation::getControlID() const
 void ControlInterfaceImplementation::onSynchronized(QvSim::IExtension const& definition)
 {
     auto const* const other = dynamic_cast<ControlInterfaceImplementation const*>(&definition);
-    if (!other || other->getObjectProxy()->getDefinition().isSet() || getObjectProxy()->getDefinition().isSet() ||
-        other->getControlID() != getControlID()) {
+    if (!other || other->isInstance() || isInstance() || other->getControlID() != getControlID()) {
         return;
     }
     // This copy has taken over the id of the original. With one id for both, a mapping could not tell them apart.

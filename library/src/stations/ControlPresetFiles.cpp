@@ -125,9 +125,12 @@ QvPlatform::Directory ControlPresetModuleEventHandler::getPresetsFolder() const
 void ControlPresetModuleEventHandler::onSetPreferredControlPresetPath(std::string const& folder)
 {
     Qv::LogInfo("ControlPresets: Setting Preferred ControlPresets Path to %s \n", folder.c_str());
-    std::string const formerFolder = std::exchange(m_presetsFolder, folder);
+    bool const hadDataStore = !std::exchange(m_presetsFolder, folder).empty();
     if (!_isHandlingEvent()) {
         return;
+    }
+    if (hadDataStore) {
+        endPreferences();
     }
     for (QvPlatform::File const& file : getPresetsFolder().files()) {
         if (file.getExtension() != kPresetExtension) {
@@ -140,9 +143,6 @@ void ControlPresetModuleEventHandler::onSetPreferredControlPresetPath(std::strin
         }
     }
     QvPlatform::File const table = getPresetsFolder().file(kTableName);
-    if (!formerFolder.empty() && formerFolder != folder) {
-        endPreferences();
-    }
     if (table.exists()) {
         Qv::LogInfo("ControlPresets: Found preferred preset file %s \n", table.toNativePath().c_str());
         _readPreferredPresetFile(table.toNativePath());
@@ -338,6 +338,11 @@ void ControlPresetModuleEventHandler::_onPreferredControlPresetLoaded(EventData 
 
 void ControlPresetModuleEventHandler::_onSetPreferredControlPreset(EventData const& data)
 {
+    // Requests may cross, also with that of an operator who takes or leaves the control interface. So the master
+    // decides alone, and the others follow.
+    if (!m_application->isMaster()) {
+        return;
+    }
     ControlInterfaceID controlInterface;
     bool isGiven = false;
     data >> controlInterface.controlID >> controlInterface.parentName >> isGiven;
@@ -345,15 +350,9 @@ void ControlPresetModuleEventHandler::_onSetPreferredControlPreset(EventData con
     // A request for a preset that is not here changes nothing: it must not end the present preference.
     if (preset.isValid() == isGiven && setPreferredPreset(controlInterface, preset)) {
         _updatePreferredPresetFile();
-        // Has the module decide at once. Otherwise that would happen at some later moment, when a process joins or a
-        // preset is edited.
         m_dirty = true;
     }
-    if (m_application->isMaster()) {
-        // Requests may cross, also with that of an operator who takes or leaves the control interface: the master says
-        // what holds.
-        tellPreference(kEverybody, controlInterface);
-    }
+    tellPreference(kEverybody, controlInterface);
 }
 
 /// False when nothing changes.

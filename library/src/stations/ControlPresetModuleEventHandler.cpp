@@ -393,15 +393,15 @@ void ControlPresetModuleEventHandler::removePreset(Preset const& preset, bool de
 // Device mappings
 
 /// Another process may be removing the mapping at this moment, and a push would bring it back. So processes that have
-/// the mapping already are only told of its new form, which they ignore when it is gone.
+/// the mapping already are only told of its new form, which they ignore when it is gone. They also have the mappings of
+/// a machine's default preset, which cannot be pushed.
 void ControlPresetModuleEventHandler::tellEdit(QvExtension& mapping) const
 {
-    ExtensionBroadcasterImplementation const& broadcaster = getBroadcaster();
-    if (broadcaster.isShared(&mapping) || broadcaster._isReplicated(&mapping)) {
+    ExtensionBroadcasterImplementation& broadcaster = getBroadcaster();
+    bool const isKnown = broadcaster.isShared(&mapping) || broadcaster._isReplicated(&mapping);
+    if (isKnown || !broadcaster.pushExtension(&mapping)) {
         EventManagerInternal::sendEventRemotely(
             ControlPresetEvents::kMappingEditedEvent, EventData(broadcaster._getPushData(&mapping)));
-    } else {
-        m_broadcaster->pushExtension(&mapping);
     }
 }
 

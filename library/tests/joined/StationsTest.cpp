@@ -421,10 +421,17 @@ TEST_F(JoinedStationsTest, AllAgreeAfterTwoOperatorsHaveAskedInOneMoment)
 TEST_F(JoinedStationsTest, AllAgreeWhateverRequestsCross)
 {
     TemporaryFolder const dataStore;
+    QvSmartInterface<ControlInterface> const levers(m_crane->getExtension(0));
+    auto const others = make<ControlPreset>("Others");
+    auto const mapping = make<DeviceMapping>("Mapping");
+    mapping->m_controlID = levers->getControlID();
+    others->add(mapping);
+    QvSmartInterface<DeviceMapping> const driving(m_mapping.getExtension());
     auto* const held = static_cast<std::size_t*>(
         mmap(nullptr, sizeof(std::size_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
         addTo(processes.application());
+        processes.application().add(others);
         ApplicationContext const& context = processes.application().getApplicationContext();
         ControlPresetsManager& presets = *context.getControlPresetsManager();
         UnitSystem& units = *context.getUnitSystem();
@@ -470,6 +477,22 @@ TEST_F(JoinedStationsTest, AllAgreeWhateverRequestsCross)
              },
                 [&] { presets.removeDeviceMapping(findEdited()); },
                 [&] { presets.updateDeviceMapping(findEdited(), {}, {}, false); }},
+            // The crane's operator goes on with the presets that drive the crane when he takes it.
+            {[&] {
+                 ask(0, [&] {
+                     QvRoleSeat::clearSeat(m_left.get());
+                     presets.setPreferredControlPreset(levers, {});
+                 });
+             },
+                [&] { QvRoleSeat::applyRole(m_driver.get(), m_left.get()); },
+                [&] { presets.setPreferredControlPreset(levers, others); }},
+            {[&] {
+                 ask(0, [&] {
+                     QvRoleSeat::applyRole(m_driver.get(), m_left.get());
+                     presets.setPreferredControlPreset(levers, {});
+                 });
+             },
+                [&] { presets.unmap(driving); }, [&] { presets.map(driving, levers, m_stick); }},
         };
         processes.in(0, [&] { processes.application().setDataStorePath(dataStore.directory().toNativePath()); });
         processes.joinAll(3);
@@ -489,6 +512,7 @@ TEST_F(JoinedStationsTest, AllAgreeWhateverRequestsCross)
                     std::string present =
                         std::to_string(QvRoleSeat::isEnabled()) + std::to_string(units.getPreferred());
                     present += QvRoleSeat::getRole(m_left.get()) ? "driven" : "";
+                    present += m_mapping->m_connected.getValue() ? "connected" : "";
                     for (auto const& preset : presets.getControlPresets({})) {
                         present += preset->getName() + std::to_string(preset->getDeviceMappings().size());
                     }
@@ -595,6 +619,7 @@ TEST_F(JoinedStationsTest, WhoHasNoStickLeavesTheOthersTheirs)
 TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
 {
     TemporaryFolder const dataStore;
+    TemporaryFolder const otherDataStore;
     std::string const guestFile = dataStore.directory().file("Guest.qvpreset").toNativePath();
     EXPECT_TRUE(QvObjectSerializer(make<ControlPreset>("Guest").getObject()).save(guestFile, 0));
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
@@ -638,6 +663,14 @@ TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
             EXPECT_TRUE(service.saveControlPresetToDataStore(find("Mine")));
         });
         runFrames();
+
+        // Another data store has preferences of its own.
+        for (auto const& [folder, isPreferred] : {std::pair(&otherDataStore, false), {&dataStore, true}}) {
+            processes.in(0, [&] { processes.application().setDataStorePath(folder->directory().toNativePath()); });
+            runFrames();
+            processes.everywhere([&] { EXPECT_EQ(service.getPreferredControlPreset(levers).isValid(), isPreferred); });
+        }
+
         // The file has the former name until somebody saves the preset again.
         processes.in(1, [&] { EXPECT_TRUE(service.renameControlPreset(find("Mine"), "Ours")); });
         runFrames();
@@ -667,6 +700,29 @@ TEST_F(JoinedStationsTest, ProcessesShareThePresetsOfTheDataStore)
         processes.in(2, [&] { EXPECT_TRUE(service.removeControlPreset(find("Guest"), false)); });
         runFrames();
         processes.everywhere([&] { EXPECT_FALSE(find("Guest")); });
+    });
+}
+
+/// The processes have the default preset by the machine's file, and not from each other.
+TEST_F(JoinedStationsTest, AllHearOfAnEditInTheDefaultPresetOfAMachine)
+{
+    auto const definition = make<ControlInterface>("Pedals");
+    definition->addInput("speed", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+    definition->createDefaultControlPreset();
+    definition->getDefaultControlPreset()->add(make<DeviceMapping>("Mapping"));
+    QvSmartInterface<ControlInterface> const pedals(definition.getObject()->instantiate());
+    m_crane->add(pedals);
+    auto const mapping = pedals->getDefaultControlPreset()->getDeviceMappings()[0];
+    JoinedApplications::run(2, [&](JoinedApplications& processes) {
+        addTo(processes.application());
+        processes.joinAll(2);
+        processes.in(1, [&] {
+            processes.application().getApplicationContext().getControlPresetsManager()->addMappingData(
+                mapping, &m_stick.getExtension()->getOutput("Axis"), pedals->getInput("speed"), nullptr, nullptr);
+        });
+        processes.frame();
+        processes.frame();
+        processes.everywhere([&] { EXPECT_EQ(mapping->m_data.size(), 1u); });
     });
 }
 

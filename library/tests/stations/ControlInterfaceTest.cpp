@@ -104,4 +104,11 @@ TEST(ControlInterfaceTest, ACopyHasAControlIdOfItsOwn)
     auto const crane = TestContent::makeBox("Crane");
     crane->add(copy);
     EXPECT_EQ(copy->getControlID(), "Crane." + copy->getProxy()->getContentID().toString());
+
+    // All instances have the id of their definition, also when that has gone.
+    auto definition = make<ControlInterface>("Pedals");
+    QvSmartInterface<ControlInterface> const instance(definition.getObject()->instantiate());
+    definition = {};
+    QvSmartInterface<ControlInterface> const twin(instance.getObject()->clone());
+    EXPECT_EQ(twin->getControlID(), instance->getControlID());
 }

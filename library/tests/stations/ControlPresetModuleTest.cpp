@@ -18,6 +18,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <fstream>
@@ -59,6 +60,7 @@ protected:
         std::filesystem::create_directory_symlink(folder.directory().toNativePath(), dataStore());
         auto const definition = make<ControlInterface>("Levers");
         definition->addInput("speed", QvData::Types::kDoubleType, QvExtension::kLastIndex);
+        definition->addOutput("flow", QvData::Types::kDoubleType, QvExtension::kLastIndex);
         definition->createDefaultControlPreset();
         auto const spare = makeJoystick("spare");
         auto const mapping = make<DeviceMapping>("Spare stick");
@@ -72,6 +74,7 @@ protected:
         machine->add(pump.get());
         machine->add(instance.getExtension());
         instance->link("speed", &TestContent::pumpOf(pump.get()).speed);
+        instance->link("flow", &TestContent::pumpOf(pump.get()).flow);
         EXPECT_TRUE(QvObjectSerializer(machine.get()).save(machineFile(), 0));
         start();
     }
@@ -130,6 +133,15 @@ protected:
         return preset;
     }
 
+    void setMode(eApplicationMode mode)
+    {
+        (*application)->setApplicationMode(mode);
+        for (int steps = 0; steps < 3; ++steps) { // The processes agree on the change.
+            runFrames();
+        }
+        EXPECT_EQ((*application)->getApplicationMode(), mode);
+    }
+
     QvData::FieldBase& axis() { return joystick.getExtension()->getOutput("Axis"); }
 
     double speed() { return TestContent::pumpOf(pump.get()).speed.getValue(); }
@@ -167,6 +179,30 @@ TEST_F(ControlPresetModuleTest, letsADeviceDriveTheMachineAsSoonAsItIsThere)
     runFrames();
     axis().setValue(0.75);
     EXPECT_EQ(speed(), 0.75);
+}
+
+TEST_F(ControlPresetModuleTest, leavesTheMachineToWhoeverHoldsALeverWhenAnotherStickComes)
+{
+    create("Mine");
+    axis().setValue(0.5);
+    (*application)->add(makeJoystick("spare").getExtension()); // of the default preset, which is mapped first
+    runFrames();
+    EXPECT_EQ(speed(), 0.5);
+}
+
+TEST_F(ControlPresetModuleTest, letsNoLeverDriveTheMachineWhileARecordingIsShown)
+{
+    Mapping const mapping = create("Mine")->getDeviceMappings()[0];
+    QvData::FieldBase& force = joystick.getExtension()->getInput("Force");
+    service().addMappingData(mapping, levers->getOutput("flow"), &force, nullptr, nullptr);
+    axis().setValue(0.5);
+    setMode(eApplicationMode::kPlayback);
+    axis().setValue(0.25);
+    TestContent::pumpOf(pump.get()).flow = 7.0;
+    EXPECT_EQ(speed(), 0.5);
+    EXPECT_EQ(force.toReal(), 7.0);
+    setMode(eApplicationMode::kSimulating);
+    EXPECT_EQ(speed(), 0.25) << "the lever is still held";
 }
 
 TEST_F(ControlPresetModuleTest, mapsAgainWhatComesBack)
@@ -225,6 +261,28 @@ TEST_F(ControlPresetModuleTest, mapsAPreferredPresetThatWasEditedWhileNobodyHadT
     QvRoleSeat::applyRole(driver.get(), seat.get());
     runFrames();
     axis().setValue(0.5);
+    EXPECT_EQ(speed(), 0.5);
+}
+
+/// The role brings the default preset of the levers once for each seat.
+TEST_F(ControlPresetModuleTest, followsALeverThatIsHeldWhenTwoSeatsTakeTheRole)
+{
+    auto const driver = make<QvRole>("Driver");
+    driver->add(levers);
+    machine->add(driver);
+    auto const spare = makeJoystick("spare");
+    (*application)->add(spare.getExtension());
+    auto const seats = {make<QvSeat>("Left"), make<QvSeat>("Right")};
+    for (auto const& seat : seats) {
+        (*application)->add(seat);
+    }
+    runFrames();
+    spare.getExtension()->getOutput("Axis").setValue(0.5);
+    EXPECT_EQ(speed(), 0);
+    for (auto const& seat : seats) {
+        EXPECT_TRUE(QvRoleSeat::applyRole(driver.get(), seat.get()));
+    }
+    runFrames();
     EXPECT_EQ(speed(), 0.5);
 }
 
@@ -290,6 +348,70 @@ TEST_F(ControlPresetModuleTest, keepsThePresetOfWhoeverHasTheLevers)
     runFrames();
     spareAxis.setValue(0.25);
     EXPECT_EQ(speed(), 0.25);
+}
+
+TEST_F(ControlPresetModuleTest, changesAtOnceWhatDrivesAMachineThatNobodyHas)
+{
+    Preset const former = create("Mine");
+    service().setPreferredControlPreset(levers, former);
+    (*application)->remove(machine.get());
+    (*application)->add(machine.get());
+    runFrames();
+    service().removeDeviceMapping(former->getDeviceMappings()[0]);
+    Preset const preset = create("Others");
+    service().setPreferredControlPreset(levers, preset);
+    runFrames();
+    axis().setValue(0.5);
+    EXPECT_EQ(speed(), 0.5);
+
+    Mapping const mapping = preset->getDeviceMappings()[0];
+    mapping->m_controlID = "another machine";
+    runFrames();
+    axis().setValue(0.75);
+    EXPECT_EQ(speed(), 0.5);
+    service().updateDeviceMapping(mapping, levers, joystick, false);
+    runFrames();
+    EXPECT_EQ(speed(), 0.75);
+}
+
+TEST_F(ControlPresetModuleTest, tellsDefaultPresetsOfOneNameApart)
+{
+    Qv::QvSmartPtr<QvExtension> const second(machine->clone());
+    second->setName("Second");
+    QvSmartInterface<ControlInterface> const secondLevers(second->toObject()->getExtension(1));
+    Preset const own = secondLevers->getDefaultControlPreset();
+    ASSERT_EQ(own->getName(), levers->getDefaultControlPreset()->getName());
+    own->getDeviceMappings()[0]->m_controlID = secondLevers->getControlID();
+    (*application)->add(second.get());
+    runFrames();
+    EXPECT_TRUE(service().setPreferredControlPreset(secondLevers, own));
+    runFrames();
+
+    start();
+    (*application)->add(second.get());
+    runFrames();
+    EXPECT_EQ(service().getPreferredControlPreset(secondLevers), own);
+}
+
+TEST_F(ControlPresetModuleTest, logsOnceWhichPresetDrivesAMachine)
+{
+    Preset const preset = create("Mine");
+    service().addDeviceMapping(preset, "", levers, joystick, true);
+    service().setPreferredControlPreset(levers, preset);
+    runFrames();
+    RecordedLog const log;
+    for (QvExtension* const extension : std::initializer_list<QvExtension*>{machine.get(), joystick.getExtension()}) {
+        (*application)->remove(extension);
+        runFrames();
+        (*application)->add(extension);
+        runFrames();
+    }
+    auto const messages = log.messages();
+    EXPECT_EQ(std::count_if(messages.begin(), messages.end(),
+                  [](auto const& message) {
+                      return message.text.find("mapped to preferred ControlPreset Mine") != std::string::npos;
+                  }),
+        1);
 }
 
 TEST_F(ControlPresetModuleTest, findsThePreferredPresetInTheNextRun)
@@ -590,6 +712,11 @@ TEST_F(ControlPresetModuleTest, forgetsRequestsWhoseContentIsGone)
             << QvContentID::createUnique();
     EventManagerInternal::sendEventLocallyImmediately(ControlPresetEvents::kMapObjectsEvent, request);
     EXPECT_TRUE(mapping->m_deviceID.isEqual(joystick->m_deviceID));
+    service().map(mapping, levers, {});
+    service().map(mapping, {}, {});
+    runFrames();
+    EXPECT_TRUE(mapping->m_deviceID.isEqual(joystick->m_deviceID));
+    EXPECT_EQ(mapping->m_controlID.getValue(), levers->getControlID());
 
     EventData data;
     data << QvContentID::createUnique() << true;
