@@ -1,26 +1,11 @@
 #include "modules/ConfigurationsPause.h"
 
 #include "ConfigurationsState.h"
-#include "Qv/AllSteps.h"
 #include "QvData/WholeWork.h"
 #include "distribution/UnownedChanges.h"
-#include "extensions/CallPlugin.h"
 #include "objects/ExtensionTree.h"
 
 namespace QvContent {
-
-namespace {
-
-/// The file has to be saved, and the machine has to go on as before.
-void logFailure(Qv::AllSteps const& steps)
-{
-    static constexpr QvSim::PluginFault kFault{Qv::LogWarn,
-        "Configuration: a pause for a file has failed in part [%s]\n",
-        "Configuration: unhandled exception in a pause for a file\n"};
-    QvSim::callPlugin(kFault, [&] { steps.finish(); });
-}
-
-} // namespace
 
 ConfigurationsPause::ConfigurationsPause(QvSim::QvExtension* top)
 {
@@ -54,14 +39,12 @@ ConfigurationsPause::ConfigurationsPause(QvSim::QvExtension* top)
     m_putBack.push_back([state = m_state, requests = m_state->getRequests()] { state->setRequests(requests); });
     QvSim::UnownedChanges const scope;
     QvData::WholeWork const work;
-    Qv::AllSteps steps;
     for (auto const& configuration : m_refused) {
         configuration->m_activate = false;
     }
     for (auto const& configuration : m_active) {
-        steps.run([&] { m_state->deactivate(configuration.get()); });
+        QvData::WholeWork::callObserver([&] { m_state->deactivate(configuration.get()); });
     }
-    logFailure(steps);
 }
 
 ConfigurationsPause::~ConfigurationsPause()
@@ -71,19 +54,17 @@ ConfigurationsPause::~ConfigurationsPause()
     }
     QvSim::UnownedChanges const scope;
     QvData::WholeWork const work;
-    Qv::AllSteps steps;
     for (auto const& configuration : m_active) {
         if (m_state->isInContent(*configuration)) { // An observer may have taken it out.
-            steps.run([&] { m_state->activate(configuration.get()); });
+            QvData::WholeWork::callObserver([&] { m_state->activate(configuration.get()); });
         }
     }
     for (auto const& configuration : m_refused) {
         configuration->m_activate = true;
     }
     for (auto const& putBack : m_putBack) {
-        steps.run(putBack);
+        QvData::WholeWork::callObserver(putBack);
     }
-    logFailure(steps);
 }
 
 } // namespace QvContent
