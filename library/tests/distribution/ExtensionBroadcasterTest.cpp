@@ -227,10 +227,11 @@ TEST_F(ExtensionBroadcasterTest, WhoHasAnExtensionKeepsItWhenItIsBroughtToANewco
     expectLevel(first, 5);
     broadcaster().onBringExtension(forMe);
     expectLevel(first, 1);
-    m_site->remove(first);
 
     // A process that has not heard yet that the extension was popped still brings it.
-    broadcaster()._onPopExtension(EventData(broadcaster()._getPopData(first)));
+    EventData const pop(broadcaster()._getPopData(first));
+    m_site->remove(first);
+    broadcaster()._onPopExtension(pop);
     broadcaster().onBringExtension(forAnother);
     EXPECT_EQ(m_site->getExtensionCount(), 1u);
     m_clock.advance(61);
