@@ -134,8 +134,7 @@ private:
     bool dropElement(std::size_t& index);
     bool removeElement(std::size_t index);
     bool moveElement(std::size_t from, std::size_t to);
-    /// Names the elements from one index to the other, in that order. An observer's exception comes out when all have
-    /// their names.
+    /// Names the elements from one index to the other, in that order. To be called within a WholeWork.
     bool renumber(std::size_t first, std::size_t last);
     /// Names the elements from the index on and counts them.
     bool settleFrom(std::size_t index);

@@ -5,10 +5,10 @@
 #include "QvData/FieldArray.h"
 #include "QvData/NotificationScope.h"
 #include "QvData/TransferValueConverter.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Log.h"
 
 #include <algorithm>
-#include <exception>
 #include <limits>
 #include <stdexcept>
 #include <utility>
@@ -158,9 +158,11 @@ template <class T>
 void FieldArray<T>::reset()
 {
     NotificationScope const scope(this);
+    WholeWork work;
     for (std::size_t i = 0; scope.goesOn() && i < m_items.size(); ++i) {
         m_items[i]->reset();
     }
+    work.finish();
 }
 
 // Elements that come
@@ -199,6 +201,7 @@ bool FieldArray<T>::resize(std::size_t count)
         return true;
     }
     NotificationScope const scope(this);
+    WholeWork work;
     bool complete = true;
     try {
         implementation::reserveFor(m_children, count + 1);
@@ -213,13 +216,15 @@ bool FieldArray<T>::resize(std::size_t count)
             complete = dropElement(index) && tellItemObservers(kItemRemoved, nullptr, index);
         }
     } catch (...) {
-        // The count has to agree with the elements that there are.
+        // An element could not be made: the count has to agree with those that there are.
         if (scope.goesOn()) {
             updateCount();
         }
         throw;
     }
-    return scope.goesOn() && updateCount() && complete;
+    complete = scope.goesOn() && updateCount() && complete;
+    work.finish();
+    return complete;
 }
 
 template <class T>
@@ -286,21 +291,13 @@ template <class T>
 bool FieldArray<T>::takeOver(T& element, std::size_t index)
 {
     NotificationScope const scope(this, &element);
-    try {
-        if (!adoptElement(element)) {
-            return false;
-        }
-    } catch (...) {
-        // The element became a child before an observer threw: without this it would stay a child that is no element.
-        if (scope.goesOn() && element.getParent() == this) {
-            place(element, index);
-        }
-        throw;
-    }
-    if (scope.goesOn()) {
+    WholeWork work;
+    bool const isTaken = adoptElement(element);
+    if (isTaken && scope.goesOn()) {
         place(element, index);
     }
-    return true;
+    work.finish();
+    return isTaken;
 }
 
 template <class T>
@@ -315,11 +312,11 @@ bool FieldArray<T>::place(T& element, std::size_t index)
     }
     m_items.insert(m_items.begin() + index, &element);
     moveChild(m_children.rend() - child - 1, index + 1);
-    if (!settleFrom(index)) {
-        return false;
-    }
+    WholeWork work;
     // Nobody needs to hear of an element that is gone again.
-    return !scope.subjectLives() || tellItemObservers(kItemAdded, &element, index);
+    bool const isWhole = settleFrom(index) && (!scope.subjectLives() || tellItemObservers(kItemAdded, &element, index));
+    work.finish();
+    return isWhole;
 }
 
 template <class T>
@@ -329,21 +326,13 @@ bool FieldArray<T>::renumber(std::size_t first, std::size_t last)
         return true;
     }
     NotificationScope const scope(this);
-    std::exception_ptr failure;
     for (std::size_t index = first; scope.goesOn(); index += first < last ? 1 : -1) {
-        try {
-            if (index < m_items.size()) {
-                nameByIndex(*m_items[index], index);
-            }
-        } catch (...) {
-            failure = std::current_exception();
+        if (index < m_items.size()) {
+            nameByIndex(*m_items[index], index);
         }
         if (index == last) {
             break;
         }
-    }
-    if (failure) {
-        std::rethrow_exception(failure);
     }
     return scope.goesOn();
 }
@@ -351,18 +340,7 @@ bool FieldArray<T>::renumber(std::size_t first, std::size_t last)
 template <class T>
 bool FieldArray<T>::settleFrom(std::size_t index)
 {
-    NotificationScope const scope(this);
-    try {
-        if (index < m_items.size()) {
-            renumber(index, m_items.size() - 1);
-        }
-    } catch (...) {
-        if (scope.goesOn()) {
-            updateCount();
-        }
-        throw;
-    }
-    return scope.goesOn() && updateCount();
+    return (index >= m_items.size() || renumber(index, m_items.size() - 1)) && updateCount();
 }
 
 /// The element at the index or, when observers have removed so many, the end.
@@ -434,7 +412,10 @@ void FieldArray<T>::replaceElements(std::vector<std::unique_ptr<T>> elements)
 template <class T>
 bool FieldArray<T>::removeElement(std::size_t index)
 {
-    return dropElement(index) && settleFrom(index) && tellItemObservers(kItemRemoved, nullptr, index);
+    WholeWork work;
+    bool const isWhole = dropElement(index) && settleFrom(index) && tellItemObservers(kItemRemoved, nullptr, index);
+    work.finish();
+    return isWhole;
 }
 
 template <class T>
@@ -467,6 +448,8 @@ T* FieldArray<T>::take(std::size_t index)
     if (!element) {
         return nullptr;
     }
+    // The caller gets the element, whatever an observer throws.
+    WholeWork const work;
     if (settleFrom(index)) {
         tellItemObservers(kItemRemoved, nullptr, index);
     }
@@ -488,6 +471,7 @@ bool FieldArray<T>::moveElement(std::size_t from, std::size_t to)
 {
     T* const element = m_items[from];
     NotificationScope const scope(this, element);
+    WholeWork work;
     moveChild(from + 1, to + 1);
     T** const first = m_items.begin() + std::min(from, to);
     T** const last = m_items.begin() + std::max(from, to) + 1;
@@ -501,6 +485,7 @@ bool FieldArray<T>::moveElement(std::size_t from, std::size_t to)
     if (scope.goesOn()) {
         tellItemObservers(kItemMoved, element, from);
     }
+    work.finish();
     return scope.ownerLives();
 }
 

@@ -2,6 +2,7 @@
 
 #include "QvData/Field.h"
 #include "QvData/NotificationScope.h"
+#include "QvData/WholeWork.h"
 
 namespace QvData {
 
@@ -24,14 +25,15 @@ public:
 
     void _notifyChanged(FieldBase const& source) const override
     {
+        NotificationScope const scope(this, &source);
+        WholeWork work;
         if (m_owner) {
-            NotificationScope const scope(this, &source);
             (m_owner->*m_onChanged)();
-            if (!scope.goesOn()) {
-                return;
-            }
         }
-        Field<T>::_notifyChanged(source);
+        if (scope.goesOn()) {
+            Field<T>::_notifyChanged(source);
+        }
+        work.finish();
     }
 
     void _clearObservers() override

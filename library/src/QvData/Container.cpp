@@ -10,6 +10,7 @@
 #include "QvData/FieldVisitor.h"
 #include "QvData/NotificationScope.h"
 #include "QvData/TransferValueConverter.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Crc32.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/UniqueNamesCollection.h"
@@ -587,6 +588,7 @@ Container::iterator Container::erase(iterator position)
 void Container::clear()
 {
     NotificationScope const scope(this);
+    WholeWork work;
     while (scope.goesOn() && !m_children.empty()) {
         Leaver const leaver(*m_children.back());
         FieldBase* const child = leaver.get();
@@ -598,6 +600,7 @@ void Container::clear()
         }
         _removeField(child);
     }
+    work.finish();
 }
 
 // Values

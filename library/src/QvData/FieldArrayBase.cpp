@@ -7,6 +7,7 @@
 #include "QvData/FieldInternal.h"
 #include "QvData/FieldVisitor.h"
 #include "QvData/NotificationScope.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Log.h"
 
 #include <algorithm>
@@ -112,6 +113,7 @@ bool FieldArrayBase::initializeFrom(FieldBase const& source)
         return takeComponents(source);
     }
     NotificationScope const scope(this, array);
+    WholeWork work;
     array->_copyFieldInternalsTo(*this, false);
     resize(array->size());
     if (!scope.goesOn()) {
@@ -125,6 +127,7 @@ bool FieldArrayBase::initializeFrom(FieldBase const& source)
             initializeElement(child, *counterpart);
         }
     });
+    work.finish();
     return complete;
 }
 
@@ -325,6 +328,7 @@ void FieldArrayBase::takeElements(Container const& source, void (*take)(FieldBas
         return;
     }
     NotificationScope const scope(this, &source);
+    WholeWork work;
     // Use size(), not the count field: an observer may copy the source during its resize(), when the count field still
     // has the old value.
     auto const* const array = dynamic_cast<FieldArrayBase const*>(&source);
@@ -344,6 +348,7 @@ void FieldArrayBase::takeElements(Container const& source, void (*take)(FieldBas
             take(child, *counterpart);
         }
     });
+    work.finish();
 }
 
 void FieldArrayBase::copyElements(Container const& source)

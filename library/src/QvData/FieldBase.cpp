@@ -567,16 +567,15 @@ bool FieldBase::hasWatchers() const
 
 void FieldBase::_notifyPropertyChangedToParents(FieldBase const& source) const
 {
+    NotificationScope const scope(this, &source);
+    WholeWork work;
     if (m_watchers && m_watchers->propertyObservers) {
-        NotificationScope const scope(this, &source);
         (*m_watchers->propertyObservers)(source);
-        if (!scope.goesOn()) {
-            return;
-        }
     }
-    if (m_parent) {
+    if (scope.goesOn() && m_parent) {
         m_parent->_notifyPropertyChangedToParents(source);
     }
+    work.finish();
 }
 
 void FieldBase::_notifyPropertyChangedToChildren(FieldBase const& source) const
@@ -666,7 +665,8 @@ void FieldBase::tellListeners(Tell const& tell) const
 {
     if (m_watchers && !m_watchers->listeners.empty()) {
         Walk const walk(*this, *this);
-        walk.forEach(m_watchers->listeners, tell);
+        walk.forEach(
+            m_watchers->listeners, [&](FieldListener& listener) { WholeWork::callObserver([&] { tell(listener); }); });
     }
 }
 

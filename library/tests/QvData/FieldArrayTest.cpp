@@ -411,21 +411,45 @@ TEST_F(FieldArrayTest, AnObserverOfNewNamesMayChangeTheArray)
     }
 }
 
-TEST_F(FieldArrayTest, AnObserversExceptionLeavesTheArrayWhole)
+TEST_F(FieldArrayTest, AnObserverThatFailsStopsNothing)
 {
-    m_array.getSizeField().addObserver([](unsigned int) { throw std::runtime_error("observer"); });
-    EXPECT_THROW(m_array.take(0), std::runtime_error);
-    EXPECT_EQ(values(), "12");
-    EXPECT_THROW(m_array.resize(3), std::runtime_error);
-    EXPECT_EQ(values(), "120");
-
-    Array array("array", nullptr);
-    array.addPropertyObserver([](FieldBase const&) { throw std::runtime_error("observer"); });
-    for (auto const& change : changes) {
-        array.resize(3);
-        EXPECT_THROW(change(array), std::runtime_error);
-        EXPECT_GT(values(array).size(), 1u);
+    /// The values and the number of calls after the change, of which one call fails.
+    auto const run = [&](auto const& change, int failing) {
+        Container parent("parent", nullptr);
+        Array array("array", &parent);
+        array.copyValue(m_array);
+        int calls = 0;
+        auto const hear = [&](auto const&) {
+            if (++calls == failing) {
+                throw std::runtime_error("observer");
+            }
+        };
+        array.addItemObserver(hear);
+        array.getSizeField().FieldBase::addObserver(hear);
+        for (FieldBase const* const field : {static_cast<FieldBase*>(&array), static_cast<FieldBase*>(&parent)}) {
+            field->addObserver(hear);
+            field->addPropertyObserver(hear);
+        }
+        try {
+            change(array);
+        } catch (std::runtime_error const&) { // Not of take(): its caller gets the element.
+        }
+        return std::pair(values(array), calls);
+    };
+    auto all = changes;
+    all.emplace_back([](Array& array) { array.resize(5); });
+    all.emplace_back([](Array& array) { array.clear(); });
+    all.emplace_back([](Array& array) { array.getSizeField() = 1u; });
+    for (auto const& change : all) {
+        auto const expected = run(change, 0);
+        for (int failing = 1; failing <= expected.second; ++failing) {
+            EXPECT_EQ(run(change, failing), expected);
+        }
     }
+
+    m_array.getSizeField().addObserver([](unsigned int) { throw std::runtime_error("observer"); });
+    std::unique_ptr<FieldBase> const taken(m_array.take(0));
+    EXPECT_TRUE(taken) << "the caller owns it";
 }
 
 TEST_F(FieldArrayTest, APrototypeThatMakesOtherElementsIsRefused)

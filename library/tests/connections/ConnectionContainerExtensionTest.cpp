@@ -278,7 +278,8 @@ TEST_F(ConnectionContainerTest, WhoeverHearsOfAnErrorMayDeleteItsRecordOrFail)
     EXPECT_EQ(errors(), "");
     EXPECT_TRUE(isConnected(*m_in));
     EXPECT_THROW(record.setSink(nullptr), std::runtime_error);
-    m_connections.destroy(0);
+    EXPECT_THROW(m_connections.destroy(0), std::runtime_error);
+    EXPECT_TRUE(records.empty());
     EXPECT_EQ(errors(), "");
 }
 
