@@ -7,6 +7,7 @@
 #include "QvData/Proxy.h"
 #include "QvData/Reference.h"
 #include "QvData/TransferValueConverter.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Log.h"
 #include "QvPlatform/QvAssert.h"
 
@@ -23,6 +24,8 @@ template <class Start>
 QvConnectionBase* startNew(QvConnectionBase* connection, Start const& start)
 {
     QvPointer<QvConnectionBase> const alive(connection);
+    // The caller gets the connection, whatever an observer throws.
+    QvData::WholeWork const work;
     try {
         start();
     } catch (...) {

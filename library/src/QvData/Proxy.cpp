@@ -240,6 +240,7 @@ bool Proxy::addLink(FieldBase* field)
         return false;
     }
     NotificationScope const scope(this, field);
+    WholeWork work;
     for (Link const& link : m_links) {
         if (FieldBase const* const linked = link.getField()) {
             field->copyValue(*linked);
@@ -254,6 +255,7 @@ bool Proxy::addLink(FieldBase* field)
     watchLinks();
     takeDataTypeOf(*field);
     _notifyPropertyChangedToParents(*this);
+    work.finish();
     return true;
 }
 

@@ -170,9 +170,10 @@ TEST_F(ProxyConnectionTest, MayBeDeletedWhileAValueMoves)
     EXPECT_TRUE(between(m_field, m_b).empty());
 }
 
-TEST_F(ProxyConnectionTest, AnObserverThatThrowsLeavesNothingBehind)
+TEST_F(ProxyConnectionTest, AnObserverThatFailsKeepsNobodyFromBeingConnected)
 {
-    m_b.addObserver([&](FieldBase const&) { throw std::runtime_error("no"); });
-    EXPECT_THROW(connect(m_field, m_proxy), std::runtime_error);
-    EXPECT_TRUE(between(m_field, m_a).empty() && between(m_field, m_proxy).empty());
+    m_a.addObserver([&](FieldBase const&) { throw std::runtime_error("no"); });
+    auto const connection = connect(m_field, m_proxy);
+    EXPECT_EQ(between(m_field, m_a).size(), 1u);
+    EXPECT_EQ(between(m_field, m_b).size(), 1u);
 }

@@ -58,6 +58,11 @@ TEST_F(ProxyTest, AllLinkedFieldsGetTheValueAlthoughAnObserverFails)
     }
     EXPECT_THROW(m_proxy->setValue(3), std::runtime_error);
     EXPECT_EQ(fields[1]->getValue(), 3);
+
+    Field<int>* const late = addInput("late");
+    late->addObserver([](int) { throw std::runtime_error("observer"); });
+    EXPECT_THROW(m_proxy->addLink(late), std::runtime_error);
+    EXPECT_EQ(m_proxy->getLinks().size(), 3u);
 }
 
 TEST_F(ProxyTest, StandsForAllItsFields)
