@@ -1,6 +1,7 @@
 #include "ContentRegistryImplementation.h"
 
 #include "Qv/HoldIfOwned.h"
+#include "QvData/WholeWork.h"
 #include "QvPlatform/Log.h"
 #include "objects/ContentRegistryLock.h"
 #include "objects/ExtensionTree.h"
@@ -78,11 +79,13 @@ std::vector<QvContentRegistry::Listener*> ContentRegistryImplementation::getList
 template <class Call>
 void ContentRegistryImplementation::_notifyListeners(Words id, Call const& notify)
 {
+    // All references follow their content, also when an observer of one of them fails.
+    QvData::WholeWork const work;
     for (Listener* const listener : getListeners(id)) {
         std::unique_lock lock(m_mutex);
         waitForOthers(lock, listener);
         if (isListening(listener, id)) {
-            call(lock, listener, [&] { notify(*listener); });
+            call(lock, listener, [&] { QvData::WholeWork::callObserver([&] { notify(*listener); }); });
         }
     }
 }

@@ -308,12 +308,7 @@ bool QvObject::nameNewChild(QvExtension* extension)
     constexpr int kAttempts = 10;
     for (int i = 0; i < kAttempts && isFree(extension); ++i) {
         std::string const name = _takeName(extension, extension->getName());
-        try {
-            extension->setName(name.c_str());
-        } catch (...) {
-            _releaseName(name);
-            throw;
-        }
+        extension->setName(name.c_str());
         // An observer may have changed the name at once.
         if (extension->getName() == name && isFree(extension)) {
             return true;
@@ -372,6 +367,7 @@ void QvObject::_addExtensionToList(QvExtension* extension)
     // The implementation or a listener may remove the extension, which may have no other owner, or release this object.
     HeldInApplication const held(extension);
     auto const self = Qv::holdIfOwned(this);
+    QvData::WholeWork work;
     if (!nameNewChild(extension)) {
         return;
     }
@@ -402,6 +398,7 @@ void QvObject::_addExtensionToList(QvExtension* extension)
         tellListeners(extension, true, steps);
     }
     steps.finish();
+    work.finish();
 }
 
 void QvObject::remove(QvExtension* extension)

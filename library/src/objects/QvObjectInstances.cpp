@@ -812,7 +812,7 @@ void QvObject::_createLostExtensionsFromInternalInstanceData(InstanceData& items
 namespace {
 
 /// Gives the definition the missing id for a moment, so that references which wait for that id find this definition and
-/// follow it to its own id. It gets its own id back even when a listener throws.
+/// follow it to its own id.
 void standInFor(QvContentID const& missing, QvObject& definition)
 {
     // Instances inside the definition go on waiting: they would become instances of the object in which they lie.
@@ -824,12 +824,7 @@ void standInFor(QvContentID const& missing, QvObject& definition)
         }
     });
     QvContentID const ownID = definition.getContentID();
-    try {
-        definition._setContentID(missing);
-    } catch (...) {
-        definition._setContentID(ownID);
-        throw;
-    }
+    definition._setContentID(missing);
     definition._setContentID(ownID);
     for (auto const& object : inside) {
         object->_setDefinition(QvContentReference(missing));

@@ -303,21 +303,17 @@ TEST_F(ContentRegistry, IsOpenToOthersWhileAListenerIsCalledAndHasItsOwnerWaitFo
     QvContentRegistry::unignoreExtension(extension.get());
 }
 
-TEST_F(ContentRegistry, GoesOnAfterAListenerThrows)
+TEST_F(ContentRegistry, AListenerThatFailsKeepsNobodyFromFollowingTheContent)
 {
     auto const extension = make("E"), replacing = make("R");
-    QvContentID const id = extension->getContentID();
-    Listener listener, late;
-    listener.listenTo(id);
-    listener.onEvent = [&] {
-        late.listenTo(id);
-        throw std::runtime_error("listener");
-    };
-    EXPECT_THROW(QvContentRegistry::replaceExtension(extension.get(), replacing.get()), std::runtime_error);
-    QvContentRegistry::removeListener(&listener, id);
-    takeEvents();
+    std::vector<QvContentReference> references(3, QvContentReference(extension.get()));
+    for (auto& reference : references) {
+        reference.extensionChangedCallback = [](auto, auto) { throw std::runtime_error("no such pump"); };
+    }
     QvContentRegistry::replaceExtension(extension.get(), replacing.get());
-    EXPECT_EQ(takeEvents().size(), 1u);
+    for (auto const& reference : references) {
+        EXPECT_EQ(reference.getExtension(), replacing);
+    }
 }
 
 } // namespace

@@ -394,6 +394,16 @@ TEST(QvObject, AListenerThatThrowsKeepsNobodyFromHearing)
     EXPECT_EQ(child->getOwner(), object.get());
     EXPECT_THROW(object->remove(child), std::runtime_error);
     EXPECT_THAT(second.events, ElementsAre("object+child", "object-child"));
+
+    // The same holds for an observer of the name that the child gets.
+    object->unregisterListener(&failing);
+    object->add(make("twin"));
+    auto const twin = make("twin");
+    twin->addPropertyObserver([](QvData::FieldBase const&) { throw std::runtime_error("observer"); });
+    EXPECT_THROW(object->add(twin), std::runtime_error);
+    EXPECT_EQ(twin->getOwner(), object.get());
+    EXPECT_EQ(second.events.size(), 4u);
+    object->unregisterListener(&second);
 }
 
 /// The removed object lives on, and must not call listeners that are gone.
