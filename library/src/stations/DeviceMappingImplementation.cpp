@@ -256,11 +256,13 @@ bool DeviceMappingImplementation::remove(FieldBase* source, FieldBase* destinati
 void DeviceMappingImplementation::map(
     QvSmartInterface<ControlInterface> controlInterface, QvSmartInterface<IDevice> device)
 {
+    QvData::WholeWork work;
     m_controlInterfaceExtension = controlInterface.getExtension();
     m_mappedDeviceExtension = device.getExtension();
     if (controlInterface && device) {
         m_enabled = true;
     }
+    work.finish();
     if (Qv::LogGetLevel() < Qv::eLogDebug) {
         return;
     }
@@ -281,11 +283,13 @@ void DeviceMappingImplementation::map(
 
 void DeviceMappingImplementation::unmap()
 {
+    QvData::WholeWork work;
     m_controlInterfaceExtension = static_cast<QvExtension*>(nullptr);
     m_mappedDeviceExtension = static_cast<QvExtension*>(nullptr);
     m_mappedControlInterface = {};
     m_mappedDevice = {};
     m_enabled = false;
+    work.finish();
 }
 
 QvSmartInterface<ControlInterface> const& DeviceMappingImplementation::getMappedControlInterface() const
@@ -310,8 +314,10 @@ void DeviceMappingImplementation::update()
 void DeviceMappingImplementation::update(
     QvSmartInterface<ControlInterface> controlInterface, QvSmartInterface<IDevice> device)
 {
+    QvData::WholeWork work;
     connect(controlInterface, device);
     start();
+    work.finish();
 }
 
 void DeviceMappingImplementation::connect(
@@ -324,6 +330,7 @@ void DeviceMappingImplementation::connect(
         return;
     }
     auto const held = Qv::holdIfOwned(getProxy());
+    QvData::WholeWork work;
     m_dirty = false;
     _cleanup();
     getProxy()->clearErrors();
@@ -342,10 +349,9 @@ void DeviceMappingImplementation::connect(
             Qv::LogInfo("ControlInterface %s is no longer mapped to Device %s\n", fullNameOf(*formerInterface).c_str(),
                 formerDevice->m_deviceID.getFullName().c_str());
         }
+        work.finish();
         return;
     }
-    // An observer of the first values may throw: all lines are connected all the same.
-    QvData::WholeWork work;
     connectLines();
     m_connected = true;
     if (isOtherPair) {
@@ -476,9 +482,11 @@ void DeviceMappingImplementation::_cleanup()
         setDirty();
         return;
     }
+    QvData::WholeWork work;
     m_deviceConnections.clear();
     eraseDeletableFields(*getProxy()->getInputContainer());
     eraseDeletableFields(*getProxy()->getOutputContainer());
+    work.finish();
 }
 
 } // namespace QvSim

@@ -1,6 +1,7 @@
 #include "stations/QvRole.h"
 
 #include "ExtensionPointers.h"
+#include "QvData/WholeWork.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/TypeUuids.h"
 #include "objects/ExtensionTree.h"
@@ -80,7 +81,9 @@ bool QvRole::add(QvSmartInterface<IRoleFeature> const& feature)
     if (!feature) {
         return false;
     }
+    QvData::WholeWork work;
     m_extensions.getArray().add() = feature.getExtension();
+    work.finish();
     return true;
 }
 

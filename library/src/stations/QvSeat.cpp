@@ -2,6 +2,7 @@
 
 #include "ExtensionPointers.h"
 #include "Qv/AllSteps.h"
+#include "QvData/WholeWork.h"
 #include "application/ApplicationContext.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/TypeUuids.h"
@@ -102,8 +103,10 @@ void QvSeat::addModule(QvSmartInterface<ISimulatorModule> const& module)
 {
     ExtensionPointers& modules = m_modules.getArray();
     if (module && indexOf(modules, module.getExtension()) == modules.size()) {
+        QvData::WholeWork work;
         modules.add() = module.getExtension();
         _onUpdateModules();
+        work.finish();
     }
 }
 

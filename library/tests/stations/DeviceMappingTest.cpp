@@ -98,6 +98,10 @@ TEST_F(DeviceMappingTest, AFunctionThatFailsStopsNoOther)
         EXPECT_THROW(axis()->setValue(position), std::runtime_error);
         EXPECT_EQ(m_spare.speed.getValue(), position);
     }
+
+    m_mapping->m_controlInterfaceExtension.addObserver([](QvExtension*) { throw std::runtime_error("not this one"); });
+    EXPECT_THROW(m_mapping->map(m_levers, m_joystick), std::runtime_error);
+    EXPECT_EQ(m_mapping->m_mappedDeviceExtension.getValue(), m_joystick.getExtension());
 }
 
 TEST_F(DeviceMappingTest, OnlyAHandOrANewLineMovesTheMachine)

@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <stdexcept>
+
 using namespace QvSim;
 using namespace TestStations;
 using QvContent::ControlInterface;
@@ -69,4 +71,8 @@ TEST(QvRoleTest, ListsFeaturesAndShowsThatSomeAreMissing)
     EXPECT_EQ(role->getProxy()->getError(0), "Role 'Driver'  has at least one invalid extension.\n");
     role->clear();
     EXPECT_EQ(role->getProxy()->getErrorCount(), 0u);
+
+    role->getProxy()->addObserver([](QvData::FieldBase const&) { throw std::runtime_error("observer"); });
+    EXPECT_THROW(role->add(lever), std::runtime_error);
+    EXPECT_EQ(role->getAll()[0], lever.getExtension());
 }
