@@ -56,7 +56,7 @@ ConfigurationsPause::~ConfigurationsPause()
     QvData::WholeWork const work;
     for (auto const& configuration : m_active) {
         if (m_state->isInContent(*configuration)) { // An observer may have taken it out.
-            QvData::WholeWork::callObserver([&] { m_state->activate(configuration.get()); });
+            QvData::WholeWork::callObserver([&] { m_state->switchOn(configuration.get()); });
         }
     }
     for (auto const& configuration : m_refused) {

@@ -281,17 +281,28 @@ ConfigurationErrors ConfigurationsState::activate(Configuration* configuration)
     QvSim::QvSmartInterface<Configuration> const held(configuration);
     configuration->m_errors = canActivate(configuration);
     Qv::AllSteps steps;
-    if (configuration->m_errors.empty() && !configuration->isActive()) {
-        configuration->m_isSwitchedOn = true;
-        activateReferences(*configuration, steps);
-        // An observer may have removed the configuration.
-        if (configuration->isActive()) {
-            steps.run([&] { configuration->m_activated = true; });
-        }
+    if (configuration->m_errors.empty()) {
+        steps.run([&] { switchOn(configuration); });
     }
     steps.run([&] { configuration->_updateExtensionErrors(); });
     steps.finish();
     return configuration->m_errors;
+}
+
+void ConfigurationsState::switchOn(Configuration* configuration)
+{
+    if (configuration->isActive()) {
+        return;
+    }
+    QvSim::QvSmartInterface<Configuration> const held(configuration);
+    Qv::AllSteps steps;
+    configuration->m_isSwitchedOn = true;
+    activateReferences(*configuration, steps);
+    // An observer may have removed the configuration.
+    if (configuration->isActive()) {
+        steps.run([&] { configuration->m_activated = true; });
+    }
+    steps.finish();
 }
 
 void ConfigurationsState::deactivate(Configuration* configuration)

@@ -80,6 +80,8 @@ public:
 
     /// The errors say why the configuration stays inactive.
     ConfigurationErrors activate(Configuration* configuration);
+    /// Without a question: for a configuration that was active together with the others.
+    void switchOn(Configuration* configuration);
     void deactivate(Configuration* configuration);
 
     /// The configuration starts or stops to list an extension. A reference that is not activated only keeps out of the

@@ -328,6 +328,30 @@ TEST_F(ConfigurationsStateTest, APauseLeavesTheSameOnesActive)
     EXPECT_TRUE(early.isActivated() && !late.isActivated()) << "Their requests wait for the editing mode.";
 }
 
+/// All switches Day on, which its own change of the pump prevents. So Night could become active, but All no longer
+/// could.
+TEST_F(ConfigurationsStateTest, APauseAsksNoneAgainWhetherItMayBeActive)
+{
+    Pump const other = makePump("Other pump");
+    Configuration const all = makeConfiguration("All");
+    record(m_day, m_pump, 1);
+    record(m_day, other, 1);
+    record(m_night, other, 2);
+    record(all, m_pump, 3);
+    storeSwitch(all, m_day, true);
+    activate(all);
+    activate(m_night);
+    ASSERT_TRUE(all.isActivated() && m_night.isActivated() && !m_day.isActivated());
+    m_application->_setApplicationMode(eApplicationMode::kSimulating);
+    {
+        QvContent::ConfigurationsPause const pause(m_pump.extension->getOwner());
+    }
+    EXPECT_TRUE(all.isActivated() && m_night.isActivated() && !m_day.isActivated());
+    m_application->_setApplicationMode(eApplicationMode::kEditing);
+    activate(all, false);
+    EXPECT_EQ(m_pump.speed(), 0);
+}
+
 TEST_F(ConfigurationsStateTest, OneConfigurationSwitchesOthers)
 {
     Configuration const week = makeConfiguration("Week");
