@@ -35,12 +35,13 @@ QvObject* getFileOwner(QvExtension const& extension);
 /// somebody needs the new id or the former one.
 void followDocument(QvExtension& extension);
 
-/// Gives a new child another id when it, or a part of it, has the raw id of other content in the document: only these
-/// tell the parts of instances apart. Copied files share them, and so do moved content and what undo brings back.
+/// Gives a new child, or a part of it, another id when other content in the document has its raw id: only these tell
+/// the parts of instances apart. Copied files share them, and so do moved content and what undo brings back.
 void makeDistinct(QvExtension& added);
 
 /// Whether both ids are those of the same content, and `stored` is the older one: the document may have got its first
-/// file since, and the definition of the instance around the content may have come into another file.
+/// file since, the content may have been moved to another document, or undo may have brought it back, and the
+/// definition of the instance around the content may have come into another file.
 bool isFormerID(QvContentID const& stored, QvContentID const& present);
 
 /// The extension that has the id, or had it when the id was stored. Null when there is none. For an id from a file this

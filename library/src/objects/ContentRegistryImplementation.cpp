@@ -353,6 +353,20 @@ QvExtension* ContentRegistryImplementation::getExtension(QvContentID const& id)
     return entry == m_extensions.end() ? nullptr : entry->second.extension;
 }
 
+// Moved content
+
+void ContentRegistryImplementation::noteMove(QvContentID const& former, QvContentID const& present)
+{
+    std::lock_guard const lock(m_mutex);
+    m_movedIDs.insert({former.getRuntimeIDAsWords(), present.getRuntimeIDAsWords()});
+}
+
+bool ContentRegistryImplementation::isOfMovedContent(QvContentID const& id) const
+{
+    std::lock_guard const lock(m_mutex);
+    return m_movedIDs.contains(id.getRuntimeIDAsWords());
+}
+
 // Shared references
 
 /// Before the extension leaves, gets another id or is replaced: lets its shared reference hear of that. The caller

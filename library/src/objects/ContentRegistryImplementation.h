@@ -45,6 +45,10 @@ public:
     void removeListener(Listener* listener, QvContentID const& id);
     /// No content has this id. Listeners to it are told of all that gets the raw id together with another runtime id.
     static Words awaitedByRawID(Words const& rawID);
+    /// Content has left its document: for those who look for it, the two ids mean the same from now on.
+    void noteMove(QvContentID const& former, QvContentID const& present);
+    /// True for both ids of each move.
+    bool isOfMovedContent(QvContentID const& id) const;
     /// See SharedReference.h.
     std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension);
     std::unique_lock<QvPlatform::Mutex> lock() { return std::unique_lock(m_mutex); }
@@ -105,6 +109,7 @@ private:
     std::unordered_multimap<Words, QvExtension*, ExtensionHashHasher> m_rawIDs;
     /// Extensions that were refused because another one has their id. They are registered when they get another id.
     std::unordered_set<QvExtension const*> m_refused;
+    std::unordered_set<Words, RuntimeIDHasher> m_movedIDs;
     /// How often each extension was ignored itself; countIgnores() adds the counts of the objects above it.
     std::unordered_map<QvExtension const*, std::int32_t> m_ignores;
 };

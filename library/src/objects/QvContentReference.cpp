@@ -134,7 +134,9 @@ void QvContentReference::setTarget(QvExtension* extension)
 /// Where the registry tells of content whose id isFormerID() may take for the awaited one. Null when there is none.
 QvContentID QvContentReference::getAwaitedID() const
 {
-    if (m_id.isNull() || (m_id.getAncestors().empty() && !m_id.getFile().empty())) {
+    auto const& registry = ContentRegistryImplementation::instance();
+    bool const isOfFile = m_id.getAncestors().empty() && !m_id.getFile().empty();
+    if (m_id.isNull() || (isOfFile && !registry.isOfMovedContent(m_id))) {
         return {};
     }
     auto const [first, second] = ContentRegistryImplementation::awaitedByRawID(m_id.getRawIDAsWords());

@@ -1,5 +1,6 @@
 // Which copies belong to which originals, and the ids of the children, which follow that of their object.
 
+#include "ContentRegistryImplementation.h"
 #include "InstanceRoot.h"
 #include "extensions/IApplicationInternal.h"
 #include "extensions/IExtension.h"
@@ -101,9 +102,39 @@ bool isLeftOver(QvExtension const& extension)
                           !(object->getDefinitionFileName() == Qv::QvString<512>(object->getContentID().getFile())));
 }
 
+/// The outermost object around the extension that can have a file.
+QvExtension const& documentOf(QvExtension const& extension)
+{
+    QvExtension const* document = &extension;
+    while (QvExtension const* const owner = getFileOwner(*document)) {
+        document = owner;
+    }
+    return *document;
+}
+
+/// True while content that was moved here still names the file of its former document. Objects that have files of their
+/// own name these before their document is saved for the first time.
+bool isFromOtherDocument(QvExtension const& extension)
+{
+    std::string const& file = extension.getContentID().getFile();
+    if (file.empty() || file == documentOf(extension).getContentID().getFile()) {
+        return false;
+    }
+    for (QvExtension const* around = &extension; around; around = around->getOwner()) {
+        QvObject const* const object = around->toObject();
+        if (object && object->getDefinitionFileName() == Qv::QvString<512>(file)) {
+            return false;
+        }
+    }
+    return true;
+}
+
 void setIDs(QvExtension& extension, QvContentID const& wanted)
 {
     QvContentID const id = findFreeID(wanted);
+    if (isFromOtherDocument(extension)) {
+        ContentRegistryImplementation::instance().noteMove(extension.getContentID(), id);
+    }
     // The parts first: their new ids are computed from the former id of the extension.
     visitParts(extension, id, [](QvExtension& part, QvContentID const& partID, bool isFromSameFile) {
         (isFromSameFile ? setIDs : setFreeID)(part, partID);
@@ -183,16 +214,6 @@ QvObject* getFileOwner(QvExtension const& extension)
 
 namespace {
 
-/// The outermost object around the extension that can have a file.
-QvExtension const& documentOf(QvExtension const& extension)
-{
-    QvExtension const* document = &extension;
-    while (QvExtension const* const owner = getFileOwner(*document)) {
-        document = owner;
-    }
-    return *document;
-}
-
 /// The id that the extension has once its document is saved.
 QvContentID getIDInDocument(QvExtension const& extension)
 {
@@ -213,25 +234,40 @@ void followDocument(QvExtension& extension)
     }
 }
 
+namespace {
+
+/// The extension itself or, inside an object from a file of its own, the outermost such object at or below `top`: the
+/// ids of its parts follow from its own.
+QvExtension& getBearerOfIDs(QvExtension& extension, QvExtension const& top)
+{
+    QvExtension* bearer = &extension;
+    for (QvExtension* around = &extension; around != top.getOwner(); around = around->getOwner()) {
+        if (around->toObject() && !around->toObject()->getDefinitionFileName().empty()) {
+            bearer = around;
+        }
+    }
+    return *bearer;
+}
+
+} // namespace
+
 void makeDistinct(QvExtension& added)
 {
     QvExtension const& document = documentOf(added);
     if (&document == &added) {
         return;
     }
-    bool hasTwin = false;
-    visitExtensions(&added, [&](QvExtension* part) {
-        QvContentID const& id = part->getContentID();
-        if (hasTwin || !id.getAncestors().empty()) {
-            return;
-        }
+    auto const hasTwin = [&](QvContentID const& id) {
         auto const namesakes = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
-        hasTwin = std::any_of(namesakes.begin(), namesakes.end(),
+        return std::any_of(namesakes.begin(), namesakes.end(),
             [&](QvExtension const* other) { return isAtOrBelow(other, &document) && !isAtOrBelow(other, &added); });
+    };
+    visitExtensions(&added, [&](QvExtension* part) {
+        while (part->getContentID().getAncestors().empty() && hasTwin(part->getContentID())) {
+            QvExtension& bearer = getBearerOfIDs(*part, added);
+            setFreeID(bearer, deriveID(bearer.getContentID()));
+        }
     });
-    if (hasTwin) {
-        setFreeID(added, deriveID(added.getContentID()));
-    }
 }
 
 LentIDs::LentIDs()
@@ -259,7 +295,9 @@ bool isFormerID(QvContentID const& stored, QvContentID const& present)
     }
     auto const& ancestors = stored.getAncestors();
     if (ancestors.empty()) {
-        return stored.getFile().empty(); // Other processes name content in instances, too, by the raw id alone.
+        auto const& registry = ContentRegistryImplementation::instance();
+        return stored.getFile().empty() || // Other processes name content in instances, too, by the raw id alone.
+               (registry.isOfMovedContent(stored) && registry.isOfMovedContent(present));
     }
     if (present.getAncestors().empty()) {
         return false;

@@ -293,21 +293,70 @@ TEST_F(TwoDocumentsTest, AMovedPartIsFoundByItsFormerIDAndByThatOfItsPlace)
     EXPECT_EQ(pointerOf(*m_b).getValue(), moved.get());
 }
 
+TEST_F(TwoDocumentsTest, UndoFindsAPartThatWasMovedWhenThePointerWasStored)
+{
+    Document const other = make<Tank>("Other");
+    m_a->toObject()->add(make<Tank>("Part").get());
+    Document const moved = part(m_a);
+    pointerOf(*m_b).setValue(moved.get());
+    ASSERT_TRUE(save(m_a, path("a")) && save(m_b, path("b")) && save(other, path("other")));
+    m_a->toObject()->remove(moved.get());
+    other->toObject()->add(moved.get());
+    std::stringstream snapshot;
+    ASSERT_TRUE(QvObjectSerializer(m_b->toObject()).save(snapshot, path("b"), 0));
+    other->toObject()->remove(moved.get());
+    m_a->toObject()->add(moved.get());
+    ASSERT_TRUE(save(m_a, path("a")));
+    m_b = nullptr;
+    QvObjectSerializer undo;
+    ASSERT_TRUE(undo.load(snapshot, path("b"), 0));
+    EXPECT_EQ(pointerOf(*undo.getObject()).getValue(), moved.get());
+}
+
+TEST_F(TwoDocumentsTest, APointerFindsItsPartAgainWhenTheMoveIsForgotten)
+{
+    for (bool const isFormerSaved : {false, true}) {
+        Document other = make<Tank>("Other");
+        m_a = make<Tank>("A");
+        m_a->toObject()->add(make<Tank>("Part").get());
+        ASSERT_TRUE(save(m_a, path("a")) && save(other, path("other")));
+        pointerOf(*m_b).setValue(part(m_a));
+        pointerOf(*m_a).setValue(part(m_a));
+        std::stringstream snapshot;
+        ASSERT_TRUE(QvObjectSerializer(m_a->toObject()).save(snapshot, path("a"), 0));
+        {
+            Document const moved = part(m_a);
+            m_a->toObject()->remove(moved.get());
+            other->toObject()->add(moved.get());
+        }
+        ASSERT_TRUE(save(isFormerSaved ? m_a : m_b, path(isFormerSaved ? "a" : "b")));
+        other = nullptr;
+        m_a = nullptr;
+        QvObjectSerializer undo;
+        ASSERT_TRUE(undo.load(snapshot, path("a"), 0));
+        m_a = undo.getObject();
+        EXPECT_EQ(pointerOf(*m_b).getValue(), part(m_a));
+    }
+}
+
 TEST_F(TwoDocumentsTest, InstancesTellPartsFromCopiesOfOneFileApart)
 {
     m_a->toObject()->add(make<Tank>("Part").get());
     ASSERT_TRUE(save(m_a, path("a")));
-    std::filesystem::copy_file(path("a"), path("copy"));
     Document const definition = make<Tank>("Definition");
     auto const instance = definition->toObject()->instantiate();
-    open(m_b, "copy");
-    for (Document const& document : {m_a, m_b}) {
+    std::vector<Document> documents{m_a};
+    for (char const* const copy : {"copy", "other copy"}) {
+        std::filesystem::copy_file(path("a"), path(copy));
+        open(documents.emplace_back(), copy);
+    }
+    for (Document const& document : documents) {
         Document const moved = part(document);
         document->toObject()->remove(moved.get());
         definition->toObject()->add(moved.get());
         instance->sync();
     }
-    EXPECT_EQ(instance->getExtensionCount(), 2u);
+    EXPECT_EQ(instance->getExtensionCount(), 3u);
 }
 
 TEST_F(TwoDocumentsTest, PointersInJsonLeadToThePartOfAnInstanceWhoseNameAnotherHasGot)
