@@ -108,7 +108,7 @@ private:
     bool queueWithDoneSignal(QvSimEvent const& event);
     void _addDelayedEvent(QvSimEvent&& event, bool local, bool remote);
     void sendDueEvents();
-    void discardDelayedEvents();
+    void discardEvents();
     void notifyListeners(QvSimEvent const& event);
     void notifyListeners(QvSimEvent const& event, Delivery& delivery);
     void findListeners(std::int32_t id, Delivery& delivery);

@@ -177,7 +177,12 @@ void QvEventDispatcher::sendEventLocallyImmediatelyBlocking(QvSimEvent const& ev
         Qv::YieldingLock::Pause const pause;
         event.waitForDoneSignal();
     } else {
-        sendEventLocallyImmediately(event);
+        QvSimEvent undelayed(event);
+        if (!isExternalControlEnabled()) {
+            // Nobody would send the event after its delay.
+            undelayed.setDelay(0);
+        }
+        sendEventLocallyImmediately(std::move(undelayed));
     }
 }
 
@@ -310,16 +315,21 @@ void QvEventDispatcher::sendDueEvents()
     }
 }
 
-void QvEventDispatcher::discardDelayedEvents()
+/// The next application would get what is still waiting at the end of this one.
+void QvEventDispatcher::discardEvents()
 {
-    std::list<DelayedEvent> discarded;
+    std::vector<QvSimEvent> discarded;
     {
-        std::lock_guard const lock(m_delayedMutex);
-        discarded.swap(m_delayedEvents);
+        std::lock_guard const queuesLock(m_queuesMutex);
+        std::lock_guard const delayedLock(m_delayedMutex);
+        discarded.swap(m_localEvents);
+        for (DelayedEvent& record : m_delayedEvents) {
+            discarded.push_back(std::move(record.event));
+        }
+        m_delayedEvents.clear();
+        m_hasDelayedEvents = false;
     }
-    for (DelayedEvent const& record : discarded) {
-        signalIfAutomatic(record.event);
-    }
+    std::ranges::for_each(discarded, signalIfAutomatic);
 }
 
 void QvEventDispatcher::dispatchLocalEvents()
@@ -467,21 +477,23 @@ void QvEventDispatcher::_enableExternalControl(bool enable)
         self.m_deliveredBy = DeliveredBy::kFrames;
         return;
     }
-    std::size_t deliveries = kLastDeliveries;
+    std::size_t attempts = kLastDeliveries;
     {
         std::lock_guard const queuesLock(self.m_queuesMutex);
         std::lock_guard const delayedLock(self.m_delayedMutex);
         self.m_deliveredBy = DeliveredBy::kEnd;
         // Each event may have a listener that throws, which ends a delivery.
-        deliveries += self.m_localEvents.size();
+        attempts += self.m_localEvents.size();
     }
-    // Also when a step throws, delayed events must be dropped: the next application would get them.
     Qv::AllSteps steps;
-    steps.run(&dispatchRemoteEvents);
-    for (; deliveries > 0; --deliveries) {
-        steps.run(&dispatchLocalEvents);
+    for (std::size_t deliveries = 0; deliveries < kLastDeliveries && attempts > 0; --attempts) {
+        steps.run([&] {
+            dispatchLocalEvents();
+            ++deliveries;
+        });
     }
-    self.discardDelayedEvents();
+    steps.run(&dispatchRemoteEvents);
+    self.discardEvents();
     self.m_deliveredBy = DeliveredBy::kSenders;
     steps.finish();
 }

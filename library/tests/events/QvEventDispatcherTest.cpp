@@ -82,7 +82,11 @@ TEST(QvEventDispatcher, WithoutAnApplicationTheDispatchThreadDeliversAtOnce)
     EXPECT_EQ(heard, "L1");
     QvEventDispatcher::sendEventLocally(event('3'));
     EXPECT_EQ(heard, "L1L2L3");
-    std::thread([] { QvEventDispatcher::sendEventLocallyImmediatelyBlocking(event('4')); }).join();
+    std::thread([] {
+        QvSimEvent blocking = event('4');
+        blocking.setDelay(1000); // no frame ends it
+        QvEventDispatcher::sendEventLocallyImmediatelyBlocking(blocking);
+    }).join();
     EXPECT_EQ(heard, "L1L2L3L4");
 }
 
@@ -182,17 +186,23 @@ TEST_F(QvEventDispatcherFrames, ListenersMayEndOthersDuringADelivery)
 TEST_F(QvEventDispatcherFrames, GivingTheControlBackEmptiesTheQueuesAndDropsDelays)
 {
     InMemoryNetwork network;
-    Listener const listener(m_heard, 'L');
+    Listener const listener(m_heard, 'L', [](QvSimEvent const& received) {
+        QvEventDispatcher::sendEventLocallyAndRemotely(received); // also during the last delivery
+    });
     QvSimEvent delayed = event('d');
     delayed.setDelay(1e-9);
     QvEventDispatcher::sendEventLocally(delayed);
     QvEventDispatcher::sendEventLocallyAndRemotely(event('q'));
     QvEventDispatcher::_enableExternalControl(false);
-    EXPECT_EQ(m_heard, "Lq");
+    EXPECT_EQ(m_heard.substr(0, 2), "Lq");
+    EXPECT_EQ(m_heard.find('d'), std::string::npos);
     EXPECT_EQ(network.channel().batches.size(), 1u);
+    m_heard.clear();
     QvEventDispatcher::_enableExternalControl(true);
     QvEventDispatcher::preUpdate();
-    EXPECT_EQ(m_heard, "Lq");
+    QvEventDispatcher::postUpdate();
+    EXPECT_EQ(m_heard, "");
+    EXPECT_EQ(network.channel().batches.size(), 1u);
 }
 
 TEST_F(QvEventDispatcherFrames, ABlockingSenderIsFreedWhateverBecomesOfItsEvent)
