@@ -91,6 +91,13 @@ EventManagerImplementation& eventManager()
     return theManager;
 }
 
+/// Frames and the end may come on another thread than the one that made the application.
+void becomeSimulationThread(ApplicationContextData& data)
+{
+    data.m_simulationThread = Qv::QvThreadGetID();
+    QvEventDispatcher::_enableExternalControl(true);
+}
+
 /// Runs a step of the destructor, which has to go on when the step throws.
 template <class Step>
 void attempt(Step const& step) noexcept
@@ -165,7 +172,7 @@ void QvApplication::start()
     data.m_syncMode = eSynchronizationMode::kSWAndVSync;
     data.m_kinematicRecorder = new KinematicRecorderImplementation(data.m_eventManager);
     data.m_extensionBroadcaster = new ExtensionBroadcasterImplementation(this);
-    QvEventDispatcher::_enableExternalControl(true);
+    becomeSimulationThread(data);
 
     m_rootObject = ApplicationObject::create();
     m_rootObject->setName("Application Extension Handler");
@@ -207,7 +214,7 @@ QvApplication::~QvApplication()
 {
     auto const data = m_context.getData();
     if (data) {
-        data->m_simulationThread = Qv::QvThreadGetID();
+        becomeSimulationThread(*data);
         auto const executeFunctions = [&] {
             if (data->m_executeLaterManager) {
                 data->m_executeLaterManager->executeFunctionsInPostModuleSequence();
@@ -278,7 +285,7 @@ bool QvApplication::update()
         m_lastUpdateEnd.emplace();
     }
     Timer::Time const frameStart;
-    m_context.getData()->m_simulationThread = Qv::QvThreadGetID();
+    becomeSimulationThread(*m_context.getData());
     m_profilerModule->updateProfilingSettings();
     {
         QvScopedProfilingSection section(m_profilerModule.get(), kFrameSection);

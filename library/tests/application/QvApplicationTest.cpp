@@ -8,7 +8,9 @@
 #include "application/QvSimulatorModule.h"
 #include "application/RemoteAccessManager.h"
 #include "events/EventManager.h"
+#include "events/QvEventDispatcher.h"
 #include "events/QvRuntimeError.h"
+#include "events/QvSimEvent.h"
 #include "extensions/IApplicationExtension.h"
 #include "extensions/IApplicationInternal.h"
 #include "extensions/IApplicationListener.h"
@@ -767,6 +769,24 @@ TEST_F(ApplicationTest, WhatWasInItEndsOnItsThread)
     EXPECT_TRUE(weak.valid());
     m_application->update();
     EXPECT_FALSE(weak.valid());
+}
+
+/// They wait for no delivery by the thread that made the application.
+TEST_F(ApplicationTest, BlockingEventsReachListenersOnWhateverThreadItRunsAndEnds)
+{
+    static QvSim::EventId const question = QvSim::EventManager::createEventId("ApplicationTest: Question");
+    auto const context = m_application->getApplicationContext();
+    int heard = 0;
+    auto const listener =
+        context.getEventManager()->registerListener(question, [&](QvSim::EventData const&) { ++heard; });
+    auto const ask = [] {
+        QvSim::QvEventDispatcher::sendEventLocallyImmediatelyBlocking(QvSim::QvSimEvent(question.getValue()));
+    };
+    context.executeLater(ask);
+    std::thread([&] { m_application->update(); }).join();
+    context.executeLater(ask);
+    std::thread([&] { m_application = nullptr; }).join();
+    EXPECT_EQ(heard, 2);
 }
 
 TEST_F(ApplicationTest, ItMayBeMadeAgain)
