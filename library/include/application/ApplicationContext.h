@@ -84,8 +84,8 @@ public:
 
     /// Hands the function to the simulation thread, which calls it before or after the modules of a frame, never
     /// while they run. Any thread may call. Without a running application the function is called at once on the calling
-    /// thread, which waits a moment if the application is just ending. Never throws what the function throws: that is
-    /// logged.
+    /// thread, which waits a moment if the application is just ending, or if another thread still calls a function that
+    /// came too late. Never throws what the function throws: that is logged.
     void executeLater(std::function<void()> function) const;
 
 private:

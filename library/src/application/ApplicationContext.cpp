@@ -8,8 +8,13 @@
 #include "application/ExecuteLaterManager.h"
 #include "extensions/CallPlugin.h"
 
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
 #include <mutex>
+#include <optional>
 #include <utility>
+#include <vector>
 
 namespace QvSim {
 
@@ -30,6 +35,80 @@ void waitForLastFunctions(ApplicationContextData& data)
     data.m_lastFunctionsCalled.wait_until(
         lock, *data.m_lastFunctionsLimit, [&] { return !data.m_executeLaterManager; });
 }
+
+/// Threads that hand functions to an application that has ended call them themselves, but one after the other: the
+/// functions may concern the same content. None waits longer than half a second for another call, which may itself wait
+/// for this thread.
+class CallAfterEnd
+{
+public:
+    CallAfterEnd()
+    {
+        Qv::YieldingLock::Pause const pause;
+        std::uint64_t const self = Qv::QvThreadGetID();
+        Turns& turns = getTurns();
+        std::unique_lock lock(turns.mutex);
+        if (turns.current == self) {
+            return;
+        }
+        turns.waiting.push_back(self);
+        if (turns.current == 0) {
+            turns.begin();
+        }
+        while (turns.current != self && Clock::now() < turns.limit) {
+            auto const limit = turns.limit;
+            turns.changed.wait_until(lock, limit);
+        }
+        m_hasTurn = turns.current == self;
+        if (!m_hasTurn) {
+            std::erase(turns.waiting, self);
+        }
+    }
+
+    CallAfterEnd(CallAfterEnd const&) = delete;
+    CallAfterEnd& operator=(CallAfterEnd const&) = delete;
+
+    ~CallAfterEnd()
+    {
+        if (m_hasTurn) {
+            std::lock_guard const lock(getTurns().mutex);
+            getTurns().begin();
+        }
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    struct Turns
+    {
+        /// The turn of the thread that has waited longest.
+        void begin()
+        {
+            current = 0;
+            if (!waiting.empty()) {
+                current = waiting.front();
+                waiting.erase(waiting.begin());
+                limit = Clock::now() + std::chrono::milliseconds(500);
+                changed.notify_all();
+            }
+        }
+
+        std::mutex mutex;
+        std::condition_variable changed;
+        std::uint64_t current = 0;
+        std::vector<std::uint64_t> waiting;
+        Clock::time_point limit;
+    };
+
+    static Turns& getTurns()
+    {
+        static auto& turns = *new Turns;
+        return turns;
+    }
+
+    /// False within another call of the thread, and when it has waited in vain.
+    bool m_hasTurn = false;
+};
 
 } // namespace
 
@@ -166,15 +245,19 @@ RenderingService* ApplicationContext::getRenderingService() const
 
 void ApplicationContext::executeLater(std::function<void()> function) const
 {
+    std::optional<CallAfterEnd> call;
     if (m_data) {
         std::unique_lock lock(m_data->m_executeLaterMutex);
-        if (m_data->m_lastFunctionsLimit && getSimulationThreadID() != Qv::QvThreadGetID()) {
-            lock.unlock();
-            waitForLastFunctions(*m_data);
-        } else if (m_data->m_executeLaterManager) {
+        bool const isLate = m_data->m_lastFunctionsLimit && getSimulationThreadID() != Qv::QvThreadGetID();
+        if (m_data->m_executeLaterManager && !isLate) {
             m_data->m_executeLaterManager->executeLater(std::move(function));
             return;
         }
+        lock.unlock();
+        if (isLate) {
+            waitForLastFunctions(*m_data);
+        }
+        call.emplace();
     }
     static constexpr PluginFault kFault{Qv::LogWarn,
         "ApplicationContext: Exception thrown when executing a function: %s.\n",

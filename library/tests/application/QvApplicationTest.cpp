@@ -789,6 +789,28 @@ TEST_F(ApplicationTest, BlockingEventsReachListenersOnWhateverThreadItRunsAndEnd
     EXPECT_EQ(heard, 2);
 }
 
+/// They concern the same content. One that waits for another thread holds this thread up for a moment only.
+TEST_F(ApplicationTest, AfterItsEndFunctionsAreCalledOneAtATime)
+{
+    auto const context = m_application->getApplicationContext();
+    m_application = nullptr;
+    std::atomic<int> underWay = 0;
+    auto const call = [&] {
+        context.executeLater([&] {
+            EXPECT_EQ(++underWay, 1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            --underWay;
+        });
+    };
+    std::thread one(call);
+    std::thread other(call);
+    one.join();
+    other.join();
+    bool isCalled = false;
+    context.executeLater([&] { std::thread([&] { context.executeLater([&] { isCalled = true; }); }).join(); });
+    EXPECT_TRUE(isCalled);
+}
+
 TEST_F(ApplicationTest, ItMayBeMadeAgain)
 {
     auto const context = m_application->getApplicationContext();
