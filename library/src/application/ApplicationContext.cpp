@@ -9,12 +9,8 @@
 #include "extensions/CallPlugin.h"
 
 #include <chrono>
-#include <condition_variable>
-#include <cstdint>
 #include <mutex>
-#include <optional>
 #include <utility>
-#include <vector>
 
 namespace QvSim {
 
@@ -36,79 +32,14 @@ void waitForLastFunctions(ApplicationContextData& data)
         lock, *data.m_lastFunctionsLimit, [&] { return !data.m_executeLaterManager; });
 }
 
-/// Threads that hand functions to an application that has ended call them themselves, but one after the other: the
-/// functions may concern the same content. None waits longer than half a second for another call, which may itself wait
-/// for this thread.
-class CallAfterEnd
+/// Threads that hand functions to an application that has ended call them themselves, but one at a time: the functions
+/// may concern the same content. The limit is for a function that itself waits for another one of these threads.
+std::unique_lock<std::recursive_timed_mutex> waitForTurn()
 {
-public:
-    CallAfterEnd()
-    {
-        Qv::YieldingLock::Pause const pause;
-        std::uint64_t const self = Qv::QvThreadGetID();
-        Turns& turns = getTurns();
-        std::unique_lock lock(turns.mutex);
-        if (turns.current == self) {
-            return;
-        }
-        turns.waiting.push_back(self);
-        if (turns.current == 0) {
-            turns.begin();
-        }
-        while (turns.current != self && Clock::now() < turns.limit) {
-            auto const limit = turns.limit;
-            turns.changed.wait_until(lock, limit);
-        }
-        m_hasTurn = turns.current == self;
-        if (!m_hasTurn) {
-            std::erase(turns.waiting, self);
-        }
-    }
-
-    CallAfterEnd(CallAfterEnd const&) = delete;
-    CallAfterEnd& operator=(CallAfterEnd const&) = delete;
-
-    ~CallAfterEnd()
-    {
-        if (m_hasTurn) {
-            std::lock_guard const lock(getTurns().mutex);
-            getTurns().begin();
-        }
-    }
-
-private:
-    using Clock = std::chrono::steady_clock;
-
-    struct Turns
-    {
-        /// The turn of the thread that has waited longest.
-        void begin()
-        {
-            current = 0;
-            if (!waiting.empty()) {
-                current = waiting.front();
-                waiting.erase(waiting.begin());
-                limit = Clock::now() + std::chrono::milliseconds(500);
-                changed.notify_all();
-            }
-        }
-
-        std::mutex mutex;
-        std::condition_variable changed;
-        std::uint64_t current = 0;
-        std::vector<std::uint64_t> waiting;
-        Clock::time_point limit;
-    };
-
-    static Turns& getTurns()
-    {
-        static auto& turns = *new Turns;
-        return turns;
-    }
-
-    /// False within another call of the thread, and when it has waited in vain.
-    bool m_hasTurn = false;
-};
+    static auto& turn = *new std::recursive_timed_mutex;
+    Qv::YieldingLock::Pause const pause;
+    return std::unique_lock(turn, std::chrono::system_clock::now() + std::chrono::milliseconds(500));
+}
 
 } // namespace
 
@@ -245,7 +176,7 @@ RenderingService* ApplicationContext::getRenderingService() const
 
 void ApplicationContext::executeLater(std::function<void()> function) const
 {
-    std::optional<CallAfterEnd> call;
+    std::unique_lock<std::recursive_timed_mutex> turn;
     if (m_data) {
         std::unique_lock lock(m_data->m_executeLaterMutex);
         bool const isLate = m_data->m_lastFunctionsLimit && getSimulationThreadID() != Qv::QvThreadGetID();
@@ -257,7 +188,7 @@ void ApplicationContext::executeLater(std::function<void()> function) const
         if (isLate) {
             waitForLastFunctions(*m_data);
         }
-        call.emplace();
+        turn = waitForTurn();
     }
     static constexpr PluginFault kFault{Qv::LogWarn,
         "ApplicationContext: Exception thrown when executing a function: %s.\n",

@@ -486,13 +486,14 @@ void QvEventDispatcher::_enableExternalControl(bool enable)
         attempts += self.m_localEvents.size();
     }
     Qv::AllSteps steps;
+    steps.run(&dispatchRemoteEvents);
     for (std::size_t deliveries = 0; deliveries < kLastDeliveries && attempts > 0; --attempts) {
         steps.run([&] {
             dispatchLocalEvents();
             ++deliveries;
         });
     }
-    steps.run(&dispatchRemoteEvents);
+    steps.run(&dispatchRemoteEvents); // What the listeners have answered.
     self.discardEvents();
     self.m_deliveredBy = DeliveredBy::kSenders;
     steps.finish();

@@ -196,13 +196,13 @@ TEST_F(QvEventDispatcherFrames, GivingTheControlBackEmptiesTheQueuesAndDropsDela
     QvEventDispatcher::_enableExternalControl(false);
     EXPECT_EQ(m_heard.substr(0, 2), "Lq");
     EXPECT_EQ(m_heard.find('d'), std::string::npos);
-    EXPECT_EQ(network.channel().batches.size(), 1u);
+    EXPECT_EQ(network.channel().batches.size(), 2u) << "The first event, then what was sent in answer.";
     m_heard.clear();
     QvEventDispatcher::_enableExternalControl(true);
     QvEventDispatcher::preUpdate();
     QvEventDispatcher::postUpdate();
     EXPECT_EQ(m_heard, "");
-    EXPECT_EQ(network.channel().batches.size(), 1u);
+    EXPECT_EQ(network.channel().batches.size(), 2u);
 }
 
 TEST_F(QvEventDispatcherFrames, ABlockingSenderIsFreedWhateverBecomesOfItsEvent)
