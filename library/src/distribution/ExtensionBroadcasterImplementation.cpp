@@ -137,8 +137,7 @@ private:
     void make(PushedExtension& pushed, QvObject* parent)
     {
         Qv::QvSmartPtr<QvExtension> extension = QvContentRegistry::getOnlyExtension(pushed.ids.extension);
-        bool const isNew = !extension;
-        if (isNew) {
+        if (!extension) {
             extension = makeNew(pushed);
         }
         if (!extension) {
@@ -152,7 +151,9 @@ private:
         for (PushedExtension& child : pushed.children) {
             make(child, object);
         }
-        if (isNew && pushed.ids.owner != PushedIDs::RawID() && !addToOwner(*extension, pushed.ids.owner, parent)) {
+        // An extension that was popped and is still held comes back without an owner, like a new one.
+        bool const needsOwner = !extension->getOwner() && pushed.ids.owner != PushedIDs::RawID();
+        if (needsOwner && !addToOwner(*extension, pushed.ids.owner, parent)) {
             return;
         }
         if (object) {

@@ -291,6 +291,16 @@ TEST_F(ExtensionBroadcasterTest, BringsAPresentCopyUpToDate)
     EXPECT_EQ(m_site->getExtensionCount(), 2u);
 }
 
+TEST_F(ExtensionBroadcasterTest, PutsBackIntoItsOwnerWhatWasPoppedAndIsStillHeld)
+{
+    Qv::QvSmartPtr<QvExtension> const part(m_site->getExtension(0));
+    auto const payload = broadcaster()._getPushData(part.get());
+    broadcaster()._onPopExtension(EventData(broadcaster()._getPopData(part.get())));
+    ASSERT_FALSE(part->getOwner());
+    broadcaster()._onPushExtension(EventData(payload));
+    EXPECT_EQ(part->getOwner(), m_site.get());
+}
+
 TEST_F(ExtensionBroadcasterTest, BringsAllThatIsThereAlsoWhenAnObserverThrows)
 {
     struct Valve : Tank
