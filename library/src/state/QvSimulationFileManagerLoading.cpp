@@ -155,9 +155,12 @@ bool QvSimulationFileManagerImpl::unloadObject(QvUuid const& requestId)
 
 bool QvSimulationFileManagerImpl::_requestObjectUnload(std::string const& name, QvUuid const& requestId)
 {
+    // After this process has renamed an object, the others still have the object under its former name.
+    QvObject const* const named = getObject(name);
+    QvObject const* const object = named ? named : m_index->findByLoadName(name);
+    std::string const presentName = object ? std::string(object->getName()) : name;
     Qv::AllSteps steps;
     if (m_application) {
-        QvObject const* const object = getObject(name);
         std::string const loadName = object ? m_index->getLoadName(*object) : name;
         EventData data;
         data << loadName << requestId;
@@ -169,7 +172,7 @@ bool QvSimulationFileManagerImpl::_requestObjectUnload(std::string const& name, 
         steps.run([&] { EventManagerInternal::sendEventRemotelyImmediately(FileManager::kUnloadObject, data); });
     }
     bool isUnloaded = false;
-    steps.run([&] { isUnloaded = unloadHere(name, requestId); });
+    steps.run([&] { isUnloaded = unloadHere(presentName, requestId); });
     steps.finish();
     return isUnloaded;
 }
@@ -186,8 +189,12 @@ void QvSimulationFileManagerImpl::_processLoadObjectEvent(EventData const& data)
         return;
     }
     Matrix transform = Matrix::kIdentity;
-    readPayload(data, transform);
-    _loadObject(QvPlatform::File(file), name, requestId, transform);
+    bool isForNewcomers = false;
+    readPayload(data, transform, isForNewcomers);
+    // Whoever has sent this to newcomers may not have heard yet that the object was unloaded.
+    if (!isForNewcomers || !hasLeft(requestId)) {
+        _loadObject(QvPlatform::File(file), name, requestId, transform);
+    }
 }
 
 void QvSimulationFileManagerImpl::_processUnloadObjectEvent(EventData const& data)
@@ -437,15 +444,26 @@ bool QvSimulationFileManagerImpl::_unloadObject(QvUuid const& requestId)
     if (request.object) {
         return _unloadObject(request.object->getName(), requestId);
     }
-    auto const own = request.statusPerProcess.find(Monitoring::QvProcessID::currentProcessID());
-    if (own != request.statusPerProcess.end() &&
-        (own->second == eLoadingStatus::kInProgress || own->second == eLoadingStatus::kUnloaded)) {
-        return true; // The object has left already, and the report is on its way.
+    if (hasLeft(requestId)) {
+        return true; // The report is on its way.
     }
     awaitReports(requestId);
     _changeLocalLoadingStatus(requestId, request.file, request.objectName, eLoadingStatus::kInProgress);
     _changeLocalLoadingStatus(requestId, request.file, request.objectName, eLoadingStatus::kUnloaded);
     return true;
+}
+
+/// True when this process has unloaded the object of the request.
+bool QvSimulationFileManagerImpl::hasLeft(QvUuid const& requestId) const
+{
+    auto const request = m_requests.find(requestId);
+    if (request == m_requests.end() || request->second.object) {
+        return false;
+    }
+    auto const& statuses = request->second.statusPerProcess;
+    auto const own = statuses.find(Monitoring::QvProcessID::currentProcessID());
+    return own != statuses.end() &&
+           (own->second == eLoadingStatus::kInProgress || own->second == eLoadingStatus::kUnloaded);
 }
 
 /// Makes the request wait until every process has reported its unload. Reports that came before this process was asked

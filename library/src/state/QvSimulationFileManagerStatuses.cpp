@@ -463,8 +463,9 @@ void QvSimulationFileManagerImpl::announce(QvObject& object)
     auto const* const mobile = implementationAs<IMobile>(&object);
     Matrix const transform = mobile ? mobile->getWorldTransformField().getValue() : Matrix::kIdentity;
     for (QvUuid const& id : m_index->getRequests(object)) {
-        EventManagerInternal::sendEventRemotely(FileManager::kLoadObject,
-            EventData() << id << m_index->getLoadName(object) << object.getDefinitionFileName().c_str() << transform);
+        EventManagerInternal::sendEventRemotely(
+            FileManager::kLoadObject, EventData() << id << m_index->getLoadName(object)
+                                                  << object.getDefinitionFileName().c_str() << transform << true);
         if (m_requests[id].canceled) {
             EventManagerInternal::sendEventRemotely(FileManager::kCancelLoadingObject, EventData() << id);
         }

@@ -432,6 +432,32 @@ TEST_F(JoinedFileManagersTest, WhoComesLaterGetsAllThatIsThere)
     });
 }
 
+/// Process 0 tells a newcomer of the object while process 1 unloads it.
+TEST_F(JoinedFileManagersTest, AnObjectThatIsUnloadedWhileAProcessJoinsDoesNotComeBack)
+{
+    JoinedApplications::run(4, [&](JoinedApplications& processes) {
+        processes.join(0);
+        processes.join(1);
+        Files files(processes);
+        for (int const newcomer : {2, 3}) {
+            bool const isToldBefore = newcomer == 3;
+            processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_files.truck, "Crane", Matrix::kIdentity)); });
+            expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
+            processes.join(newcomer);
+            processes.in(newcomer, [&] {
+                processes.application().getApplicationContext().getEventManager()->sendEvent(
+                    QvApplication::kNewNetworkApplicationAddedEvent, EventData());
+                processes.application().update();
+            });
+            if (isToldBefore) {
+                processes.in(0, [&] { processes.application().update(); });
+            }
+            processes.in(1, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
+            expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
+        }
+    });
+}
+
 TEST_F(JoinedFileManagersTest, PooledObjectsGetTheIdsOfAKeyFrameEverywhere)
 {
     JoinedApplications::run(2, [&](JoinedApplications& processes) {
@@ -552,6 +578,23 @@ TEST_F(JoinedFileManagersTest, AnObjectGoesEverywhereWhenOneProcessUnloadsItBefo
         processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_files.truck, "Crane", Matrix::kIdentity)); });
         processes.in(1, [&] { EXPECT_FALSE(files->unloadObject("Crane")); });
         expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
+    });
+}
+
+TEST_F(JoinedFileManagersTest, WhoHasRenamedAnObjectCanUnloadItByBothNames)
+{
+    JoinedApplications::run(2, [&](JoinedApplications& processes) {
+        processes.joinAll(2);
+        Files files(processes);
+        for (char const* const name : {"Crane", "Digger"}) {
+            processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_files.truck, "Crane", Matrix::kIdentity)); });
+            expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
+            processes.in(0, [&] {
+                files->getObject("Crane")->setName("Digger");
+                EXPECT_TRUE(files->unloadObject(name));
+            });
+            expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
+        }
     });
 }
 
