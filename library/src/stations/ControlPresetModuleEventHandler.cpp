@@ -477,7 +477,10 @@ void ControlPresetModuleEventHandler::_updateDeviceMapping(
     writeIDs(*mapping, controlInterface, device);
     tellEdit(*mapping.getExtension());
     if (map) {
-        m_application->getApplicationContext().getControlPresetsManager()->map(mapping, controlInterface, device);
+        // Maps here at once: the other processes also hear of this before they hear of the next edit.
+        EventData const request = writeMapRequest(mapping, controlInterface, device);
+        EventManagerInternal::sendEventLocallyImmediately(ControlPresetEvents::kMapObjectsEvent, request);
+        EventManagerInternal::sendEventRemotely(ControlPresetEvents::kMapObjectsEvent, request);
     }
 }
 

@@ -25,6 +25,16 @@ EventData& writeOptionalExtension(EventData& data, QvSmartInterface<T> const& ex
     return extension ? writeExtension(data, extension) : data;
 }
 
+template <class Mapping, class Interface, class Device>
+EventData writeMapRequest(Mapping const& mapping, Interface const& controlInterface, Device const& device)
+{
+    EventData data;
+    writeExtension(data, mapping);
+    writeOptionalExtension(data, controlInterface);
+    writeOptionalExtension(data, device);
+    return data;
+}
+
 /// Null also when several extensions have the raw id.
 inline QvExtension* findExtension(QvContentID const& id)
 {

@@ -206,13 +206,8 @@ bool ControlPresetModule::renameDeviceMapping(Mapping const& mapping, std::strin
 
 bool ControlPresetModule::map(Mapping const& mapping, Interface const& controlInterface, Device const& device)
 {
-    if (!mapping) {
-        return false;
-    }
-    EventData data;
-    writeExtension(data, mapping);
-    writeOptionalExtension(data, controlInterface);
-    return sendEvent(ControlPresetEvents::kMapObjectsEvent, writeOptionalExtension(data, device));
+    return mapping &&
+           sendEvent(ControlPresetEvents::kMapObjectsEvent, writeMapRequest(mapping, controlInterface, device));
 }
 
 bool ControlPresetModule::unmap(Mapping const& mapping)

@@ -493,6 +493,13 @@ TEST_F(JoinedStationsTest, AllAgreeWhateverRequestsCross)
                  });
              },
                 [&] { presets.unmap(driving); }, [&] { presets.map(driving, levers, m_stick); }},
+            // The master edits the mapping twice.
+            {[&] { ask(0, [&] { presets.updateDeviceMapping(driving, {}, {}, false); }); },
+                [&] {
+                    presets.updateDeviceMapping(driving, levers, m_stick, true);
+                    presets.updateDeviceMapping(driving, {}, {}, false);
+                },
+                [] {}},
         };
         processes.in(0, [&] { processes.application().setDataStorePath(dataStore.directory().toNativePath()); });
         processes.joinAll(3);
