@@ -3,6 +3,7 @@
 #include "QvData/Field.h"
 #include "QvPlatform/Directory.h"
 #include "QvPlatform/Mutex.h"
+#include "QvPlatform/Timer.h"
 #include "distribution/ExtensionBroadcaster.h"
 #include "events/EventData.h"
 #include "events/EventId.h"
@@ -16,6 +17,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 
 namespace QvContent {
@@ -98,6 +100,11 @@ public:
 
     void endFormerPreset(ControlInterfaceID const& controlInterface);
 
+    /// Keeps what this process has asked of the master, until the master answers.
+    void awaitPreference(ControlInterfaceID const& controlInterface, Preset const& preset);
+    /// Asks again for preferences when nobody has answered for a while. Call it every frame.
+    void repeatRequests();
+
     /// Set when preferences or presets have come or ended: the module then finds the presets by their names, and maps
     /// all again.
     QvData::Field<bool> m_dirty;
@@ -148,6 +155,11 @@ private:
 
     PreferredPresets m_preferredPresets;
     FormerPresets m_formerPresets;
+    /// Preferences that this process has asked for. There may be no master yet, or the last one may have ended.
+    std::map<ControlInterfaceID, Preset> m_openRequests;
+    Timer::Time m_lastRequest;
+    /// For these control interfaces all processes were told which preset is preferred, since this one has joined.
+    std::set<ControlInterfaceID> m_decided;
     std::unique_ptr<ExtensionBroadcaster> m_broadcaster;
     QvApplication* m_application = nullptr;
     std::string m_presetsFolder;

@@ -34,6 +34,9 @@ constexpr std::uint32_t kTableVersion = 0;
 constexpr std::uint32_t kWhoKnowsNone = 0;
 constexpr std::uint32_t kEverybody = ~0u;
 
+// Seconds. Well above the time that an answer takes: a repeated request counts as the latest one.
+constexpr double kPatience = 1;
+
 void writeText(ByteWriter& table, std::string const& text)
 {
     table.put(static_cast<std::uint64_t>(text.size()));
@@ -347,12 +350,39 @@ void ControlPresetModuleEventHandler::_onSetPreferredControlPreset(EventData con
     bool isGiven = false;
     data >> controlInterface.controlID >> controlInterface.parentName >> isGiven;
     Preset const preset(isGiven ? readExtension(data) : nullptr);
-    // A request for a preset that is not here changes nothing: it must not end the present preference.
-    if (preset.isValid() == isGiven && setPreferredPreset(controlInterface, preset)) {
+    // The preset may be on its way to a master that has just started: who wants it asks again.
+    if (preset.isValid() != isGiven) {
+        return;
+    }
+    m_openRequests.erase(controlInterface);
+    if (setPreferredPreset(controlInterface, preset)) {
         _updatePreferredPresetFile();
         m_dirty = true;
     }
     tellPreference(kEverybody, controlInterface);
+}
+
+void ControlPresetModuleEventHandler::awaitPreference(ControlInterfaceID const& controlInterface, Preset const& preset)
+{
+    if (!m_application->isMaster()) {
+        m_openRequests[controlInterface] = preset;
+        m_lastRequest = {};
+    }
+}
+
+void ControlPresetModuleEventHandler::repeatRequests()
+{
+    if (m_openRequests.empty() || Timer::Time() - m_lastRequest < kPatience) {
+        return;
+    }
+    m_lastRequest = {};
+    std::erase_if(m_openRequests, [](auto const& request) {
+        return request.second && !request.second.getExtension()->getApplicationContext().isInApplication();
+    });
+    for (auto const& [controlInterface, preset] : m_openRequests) {
+        m_application->getApplicationContext().getEventManager()->sendEvent(
+            ControlPresetEvents::kSetPreferredControlPresetEvent, writePreference(controlInterface, preset));
+    }
 }
 
 /// False when nothing changes.
@@ -434,7 +464,7 @@ void ControlPresetModuleEventHandler::tellPreference(
     PreferredPreset const preferred = known != m_preferredPresets.end() ? known->second : PreferredPreset();
     auto const former = m_formerPresets.find(controlInterface);
     EventData data;
-    data << receiver << controlInterface.controlID << controlInterface.parentName
+    data << receiver << m_application->isMaster() << controlInterface.controlID << controlInterface.parentName
          << (preferred.preset ? preferred.preset->getName() : preferred.name);
     writeOptionalExtension(data, preferred.preset) << (former != m_formerPresets.end());
     if (former != m_formerPresets.end()) {
@@ -446,10 +476,18 @@ void ControlPresetModuleEventHandler::tellPreference(
 void ControlPresetModuleEventHandler::onPreference(EventData const& data)
 {
     std::uint32_t receiver = 0;
+    bool isFromMaster = false;
     ControlInterfaceID controlInterface;
     PreferredPreset preferred;
-    data >> receiver >> controlInterface.controlID >> controlInterface.parentName >> preferred.name;
+    data >> receiver >> isFromMaster >> controlInterface.controlID >> controlInterface.parentName >> preferred.name;
     preferred.preset = readOptionalExtension(data);
+    if (receiver == kEverybody) {
+        m_openRequests.erase(controlInterface);
+        m_decided.insert(controlInterface);
+    } else if (!isFromMaster && m_decided.contains(controlInterface)) {
+        // A slave has greeted this process before it heard of the latest decision.
+        return;
+    }
     auto const known = m_preferredPresets.find(controlInterface);
     bool const isKnown = known != m_preferredPresets.end() && known->second.preset;
     bool const isForMe = receiver == kEverybody || (receiver == kWhoKnowsNone && !isKnown) ||

@@ -291,6 +291,7 @@ void ControlPresetModule::onPreUpdate(eApplicationMode mode)
     if (m_contentOrigins) {
         m_contentOrigins->followLosses(m_devices);
     }
+    m_eventHandler.repeatRequests();
     if (m_eventHandler.m_dirty.getValue()) {
         m_eventHandler.m_dirty = false;
         findPreferredPresets();

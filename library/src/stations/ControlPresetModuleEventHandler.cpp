@@ -198,6 +198,8 @@ void ControlPresetModuleEventHandler::cleanup()
         m_preferredPresets.clear();
     }
     m_formerPresets.clear();
+    m_openRequests.clear();
+    m_decided.clear();
     m_dataStorePresets.clear();
     m_broadcaster = nullptr;
     m_application = nullptr;

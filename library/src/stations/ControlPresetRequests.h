@@ -6,6 +6,8 @@
 #include "objects/QvContentID.h"
 #include "objects/QvContentReference.h"
 #include "objects/QvContentRegistry.h"
+#include "stations/ControlInterfaceID.h"
+#include "stations/ControlPreset.h"
 
 namespace QvSim {
 
@@ -32,6 +34,16 @@ EventData writeMapRequest(Mapping const& mapping, Interface const& controlInterf
     writeExtension(data, mapping);
     writeOptionalExtension(data, controlInterface);
     writeOptionalExtension(data, device);
+    return data;
+}
+
+/// Without a preset the request ends the preference.
+inline EventData writePreference(
+    ControlInterfaceID const& controlInterface, QvSmartInterface<ControlPreset> const& preset)
+{
+    EventData data;
+    data << controlInterface.controlID << controlInterface.parentName;
+    writeOptionalExtension(data, preset);
     return data;
 }
 

@@ -157,9 +157,8 @@ bool ControlPresetModule::setPreferredControlPreset(Interface const& controlInte
         return false;
     }
     ControlInterfaceID const id = identify(controlInterface);
-    EventData data;
-    data << id.controlID << id.parentName;
-    return sendEvent(ControlPresetEvents::kSetPreferredControlPresetEvent, writeOptionalExtension(data, preset));
+    queue([id, preset](Handler& handler) { handler.awaitPreference(id, preset); });
+    return sendEvent(ControlPresetEvents::kSetPreferredControlPresetEvent, writePreference(id, preset));
 }
 
 // Device mappings

@@ -787,6 +787,51 @@ TEST_F(JoinedStationsTest, WhoComesLaterHearsWhatIsPreferredAndWhatIsInUse)
     });
 }
 
+/// A slave greets the newcomer in the frame in which it hears of the latest preference.
+TEST_F(JoinedStationsTest, WhoJoinsWhileAPreferenceChangesHasTheLatestOne)
+{
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        ControlPresetsManager& service = *processes.application().getApplicationContext().getControlPresetsManager();
+        QvSmartInterface<ControlInterface> const levers(m_crane->getExtension(0));
+        addTo(processes.application());
+        processes.joinAll(3);
+        processes.in(0, [&] { EXPECT_TRUE(service.setPreferredControlPreset(levers, m_preset)); });
+        processes.frame();
+        processes.frame();
+        processes.in(2, [&] {
+            EventManagerInternal::sendEventRemotely(
+                QvApplication::kNewNetworkApplicationAddedEvent, EventData() << static_cast<std::uint32_t>(getpid()));
+            processes.application().update();
+        });
+        processes.in(0, [&] { EXPECT_TRUE(service.setPreferredControlPreset(levers, {})); });
+        processes.frame();
+        processes.frame();
+        processes.everywhere([&] { EXPECT_FALSE(service.getPreferredControlPreset(levers)); });
+    });
+}
+
+TEST_F(JoinedStationsTest, TheNextMasterHearsWhatWasPreferredWithoutOne)
+{
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        if (processes.is(2)) {
+            processes.application().setCommunicationModel(eCommunicationModel::kMaster);
+        }
+        ControlPresetsManager& service = *processes.application().getApplicationContext().getControlPresetsManager();
+        QvSmartInterface<ControlInterface> const levers(m_crane->getExtension(0));
+        addTo(processes.application());
+        processes.joinAll(2);
+        processes.in(1, [&] { EXPECT_TRUE(service.setPreferredControlPreset(levers, m_preset)); });
+        processes.crash(0);
+        processes.frame();
+        processes.join(2);
+        for (int frames = 0; frames < 8; ++frames) {
+            processes.clock.advance(0.5);
+            processes.frame();
+        }
+        processes.everywhere([&] { EXPECT_EQ(service.getPreferredControlPreset(levers), m_preset); });
+    });
+}
+
 TEST_F(JoinedStationsTest, WhoKeepsTheFilesNextGetsWhatWasNotSaved)
 {
     TemporaryFolder const dataStore;
