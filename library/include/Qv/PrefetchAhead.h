@@ -1,28 +1,29 @@
 #pragma once
 
 #include <cstddef>
-#include <memory>
-#include <vector>
 
+/// For loops over many fields that the processor's cache no longer holds: has the values of later fields brought there
+/// while the present one is dealt with. Null is fine.
+///
+/// All functions are inlined by force: GCC takes one that only fetches for one without effect, and drops its calls.
 namespace Qv {
 
-/// Has memory that is needed soon brought into the processor's cache. Any address will do.
-inline void prefetch(void const* memory, std::size_t size)
+/// How many fields ahead the loops look.
+constexpr std::size_t kPrefetchAhead = 16;
+
+/// The value of a field lies behind what all fields have.
+template <class Field>
+[[gnu::always_inline]] inline void prefetchValue(Field const* field)
 {
-    constexpr std::size_t kCacheLine = 64;
-    for (std::size_t offset = 0; offset < size; offset += kCacheLine) {
-        __builtin_prefetch(static_cast<char const*>(memory) + offset);
-    }
+    __builtin_prefetch(reinterpret_cast<char const*>(field) + sizeof(Field));
 }
 
-/// For a loop over many objects that the processor's cache no longer holds: fetches one of the next objects while the
-/// present one, whose index this is, is dealt with.
-template <class T>
-void prefetchAhead(std::vector<std::unique_ptr<T>> const& objects, std::size_t index)
+/// For entries that each point at a field. `index` is the entry that the loop is at.
+template <class Entries>
+[[gnu::always_inline]] inline void prefetchValueAhead(Entries const& entries, std::size_t index)
 {
-    constexpr std::size_t kAhead = 8;
-    if (index + kAhead < objects.size()) {
-        prefetch(objects[index + kAhead].get(), sizeof(T));
+    if (index + kPrefetchAhead < entries.size()) {
+        prefetchValue(entries[index + kPrefetchAhead].field);
     }
 }
 

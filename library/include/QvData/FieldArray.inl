@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Qv/FindFromEnds.h"
-#include "Qv/PrefetchAhead.h"
 #include "QvData/FieldArray.h"
 #include "QvData/NotificationScope.h"
 #include "QvData/TransferValueConverter.h"
@@ -386,7 +385,6 @@ void FieldArray<T>::replaceElements(std::vector<std::unique_ptr<T>> elements)
         }
     }
     for (std::size_t i = 0; scope.goesOn() && i < elements.size(); ++i) {
-        Qv::prefetchAhead(elements, i);
         if (!elements[i]) {
             continue;
         }

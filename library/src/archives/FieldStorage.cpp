@@ -1,7 +1,6 @@
 // What all fields have in common in files, and containers.
 #include "FieldStorage.inl"
 
-#include "Qv/PrefetchAhead.h"
 #include "QvData/Container.h"
 #include "QvData/FieldInternal.h"
 
@@ -155,13 +154,11 @@ void Container::serialize(Archive& archive, unsigned int)
         QvPersistence::LoadedPointers<FieldBase> loaded(archive);
         archive& make_nvp("Children", loaded.pointers);
         m_children.reserve(m_children.size() + loaded.pointers.size());
-        auto children = loaded.take();
-        for (std::size_t index = 0; index < children.size(); ++index) {
-            Qv::prefetchAhead(children, index);
-            if (children[index]) {
+        for (auto& child : loaded.take()) {
+            if (child) {
                 // Files in the old form may say otherwise, but only this container owns the child.
-                children[index]->_setDeletable(true);
-                _addField(children[index].release());
+                child->_setDeletable(true);
+                _addField(child.release());
             }
         }
     }

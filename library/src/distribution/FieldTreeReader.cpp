@@ -83,7 +83,6 @@ bool canTake(FieldBase* copy, DataTypeEnum type)
 FieldBase* findChild(Container& container, int id, std::uint32_t index)
 {
     auto const& children = container.getChildren();
-    fetchAhead(children, index);
     if (index < children.size() && children[index]->getID().getValue() == id) {
         return children[index];
     }

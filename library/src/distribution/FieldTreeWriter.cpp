@@ -84,11 +84,9 @@ void FieldTreeWriter::writeContainer(FieldBase const& container, Target const& t
 {
     auto const& children = container.getChildren();
     target.bytes.put(static_cast<std::uint32_t>(children.size()));
-    for (std::size_t i = 0; i < children.size(); ++i) {
-        fetchAhead(children, i);
-        FieldBase const& child = *children[i];
-        target.bytes.put(std::array<std::int32_t, 2>{child.getType(), child.getID().getValue()});
-        write(child, target);
+    for (FieldBase const* const child : children) {
+        target.bytes.put(std::array<std::int32_t, 2>{child->getType(), child->getID().getValue()});
+        write(*child, target);
     }
 }
 

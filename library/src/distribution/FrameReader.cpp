@@ -3,6 +3,7 @@
 #include "FixedRecord.h"
 #include "Qv/FlagGuard.h"
 #include "Qv/PortableStream.h"
+#include "Qv/PrefetchAhead.h"
 #include "Qv/QvConnectionBase.h"
 #include "QvData/Container.h"
 #include "QvData/ExtensionField.h"
@@ -352,9 +353,8 @@ FrameReader::DeserializationCache& FrameReader::findCache(RawID const& key, std:
     return mDeserializationCaches[next++];
 }
 
-/// Most extensions have few values, so the loop in applyValues() is too short to fetch any ahead. This fetches the
-/// first value of each of the next extensions. Groups of 32 took half the time of single requests in a scene of 72,000
-/// extensions.
+/// Most extensions have few values, so it is enough to fetch the first one of each of the next extensions. Groups of 32
+/// took half the time of single requests in a scene of 72,000 extensions.
 void FrameReader::fetchFirstValues(std::size_t next) const
 {
     constexpr std::size_t kGroup = 32;
@@ -364,7 +364,7 @@ void FrameReader::fetchFirstValues(std::size_t next) const
     for (std::size_t i = next + kGroup; i < std::min(next + 2 * kGroup, m_sortedCaches); ++i) {
         DeserializationCache const& cache = mDeserializationCaches[i];
         if (!cache.values.empty()) {
-            QvSerializationUtils::fetchValue(cache.values.front().field);
+            Qv::prefetchValue(cache.values.front().field);
         }
     }
 }
@@ -523,9 +523,7 @@ void FrameReader::collectValues(DeserializationCache& cache)
 bool FrameReader::applyValues(std::span<FixedValue const> values, std::string_view fields)
 {
     bool isComplete = true;
-    for (std::size_t i = 0; i < values.size(); ++i) {
-        QvSerializationUtils::fetchValueAhead(values, i);
-        FixedValue const& value = values[i];
+    for (FixedValue const& value : values) {
         if (signatureBefore(fields, value.start) != value.signature) {
             isComplete = false;
             continue;

@@ -3,6 +3,7 @@
 #include "FieldRecord.h"
 #include "FixedRecord.h"
 #include "Qv/PortableStream.h"
+#include "Qv/PrefetchAhead.h"
 #include "QvData/VectorBase.h"
 #include "QvPlatform/Log.h"
 #include "Records.h"
@@ -145,7 +146,7 @@ void FrameWriter::writeRecords(ReplicatedFields::Block const& extension, std::si
     ByteWriter bytes(stream);
     for (std::size_t i = first; i < last; ++i) {
         ReplicatedFields::Record const& record = records[i];
-        QvSerializationUtils::fetchValueAhead(content.records, extension.firstRecord + i);
+        Qv::prefetchValueAhead(content.records, extension.firstRecord + i);
         if (record.value) {
             // A field that died when an earlier one was asked for its value goes out once more with its last value.
             if (record.field) {

@@ -597,7 +597,8 @@ TEST_F(ExtensionDataTest, ExtensionsWithoutAnIdInTheirFileGetOne)
         tank->toObject()->add(make<Gauge>("Second").get());
         ASSERT_TRUE(save(tank, path("tank"), kJson));
     }
-    std::string const text = change(path("tank"), {{R"("ContentID" :\s*\{\s*"Ancestry")", R"("Unknown" : {"Ancestry")"}});
+    std::string const text =
+        change(path("tank"), {{R"("ContentID" :\s*\{\s*"Ancestry")", R"("Unknown" : {"Ancestry")"}});
     QvContentID const formerID = child(loadText(text).get(), 1)->getContentID();
     auto const tank = loadText(text);
     ASSERT_TRUE(tank);
