@@ -355,7 +355,7 @@ FrameReader::DeserializationCache& FrameReader::findCache(RawID const& key, std:
 
 /// Most extensions have few values, so it is enough to fetch the first one of each of the next extensions. Groups of 32
 /// took half the time of single requests in a scene of 72,000 extensions.
-void FrameReader::fetchFirstValues(std::size_t next) const
+[[gnu::always_inline]] inline void FrameReader::fetchFirstValues(std::size_t next) const
 {
     constexpr std::size_t kGroup = 32;
     if (next % kGroup != 0) {
