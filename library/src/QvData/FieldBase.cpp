@@ -527,7 +527,8 @@ void FieldBase::_notifyChanged(FieldBase const& source) const
     work.finish();
 }
 
-void FieldBase::tellOfChange(FieldBase const& source) const
+/// Inlined into both branches: every change of a watched value comes through here.
+[[gnu::always_inline]] inline void FieldBase::tellOfChange(FieldBase const& source) const
 {
     if (m_watchers && !m_watchers->outgoingConnections.empty()) {
         Walk const walk(*this, source);
