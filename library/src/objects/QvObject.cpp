@@ -297,9 +297,7 @@ std::string QvObject::_takeName(QvExtension* child, std::string const& name)
 
 void QvObject::_releaseName(std::string const& name)
 {
-    if (!m_isDying) { // No child comes that could need the name.
-        m_childNames->remove(name);
-    }
+    m_childNames->remove(name);
     m_childrenByName.erase(name);
 }
 
