@@ -45,8 +45,9 @@ public:
     void onUpdate();
     /// Only changes these fields as onDeactivate() would: the reference is as active as before.
     void unapply(QvData::Container& inputs, QvData::Container& parameters);
-    /// Answers what gives the extension back the values that it has now.
-    std::function<void()> _keepValues() const;
+    /// Answers what gives the extension back the values that it has now, which is no edit to be recorded. Later edits
+    /// are compared with the same former values as now.
+    std::function<void()> _keepValues();
     /// Whether changes of the extension are recorded.
     void enableAutoUpdate(bool enable);
     /// If the recorded changes have switched another configuration, makes sure that taking them back switches it the

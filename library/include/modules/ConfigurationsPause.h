@@ -30,11 +30,14 @@ public:
     ~ConfigurationsPause();
 
 private:
+    void keepState(Configuration& configuration);
+
     /// Null when there are no configurations in an application.
     Qv::QvSmartPtr<ConfigurationsState> m_state;
     std::vector<QvSim::QvSmartInterface<Configuration>> m_active;
     std::vector<QvSim::QvSmartInterface<Configuration>> m_refused;
-    /// What switching off and on again loses: values that the simulation has changed since, errors and requests.
+    /// What switching off and on again loses: values that the simulation has changed since, the values before the
+    /// changes, errors and requests.
     std::vector<std::function<void()>> m_putBack;
 };
 

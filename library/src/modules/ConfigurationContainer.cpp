@@ -183,12 +183,17 @@ std::shared_ptr<ConfigurationContainer::Values> ConfigurationContainer::copyValu
     return values;
 }
 
-std::function<void()> ConfigurationContainer::_keepValues() const
+std::function<void()> ConfigurationContainer::_keepValues()
 {
-    return [held = Qv::QvSmartPtr<QvExtension>(m_extension.getValue()), values = copyValues()] {
+    return [self = QvData::Reference<ConfigurationContainer>(this), initial = m_initialValues,
+               held = Qv::QvSmartPtr<QvExtension>(m_extension.getValue()), values = copyValues()] {
         if (values) {
             values->forEachPart(
                 *held, [](auto const&, auto const&, auto const& before, auto& current) { restore(current, before); });
+        }
+        if (self) {
+            self->m_initialValues = initial;
+            self->m_updatePending = false;
         }
     };
 }

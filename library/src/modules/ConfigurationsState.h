@@ -83,6 +83,7 @@ public:
     /// Without a question: for a configuration that was active together with the others.
     void switchOn(Configuration* configuration);
     void deactivate(Configuration* configuration);
+    void deactivateReference(Configuration& configuration, QvData::Reference<ConfigurationContainer> const& reference);
 
     /// The configuration starts or stops to list an extension. A reference that is not activated only keeps out of the
     /// simulation what it would add.
@@ -124,7 +125,6 @@ private:
     void forEachReference(Configuration& configuration, Qv::AllSteps& steps, Function const& function) const;
     void activateReferences(Configuration& configuration, Qv::AllSteps& steps);
     void activateReference(Configuration& configuration, Reference const& reference);
-    void deactivateReference(Configuration& configuration, Reference const& reference);
     void updateParent(ConfigurationContainer const& reference, Configuration& parent);
     void forgetParent(QvSim::QvExtension const& extension, Configuration const& parent);
     void _deactivateSubConfigs(Configuration& configuration, Qv::AllSteps& steps);

@@ -352,6 +352,67 @@ TEST_F(ConfigurationsStateTest, APauseAsksNoneAgainWhetherItMayBeActive)
     EXPECT_EQ(m_pump.speed(), 0);
 }
 
+/// A pause may neither add to what a configuration records nor change what it will record.
+TEST_F(ConfigurationsStateTest, APauseIsNoEdit)
+{
+    auto const pause = [&] {
+        {
+            QvContent::ConfigurationsPause const pause(m_pump.extension->getOwner());
+        }
+        m_application->update();
+    };
+    storeSwitch(m_day, m_night, false);
+    activate(m_day);
+    pause();
+    activate(m_night);
+    activate(m_day, false);
+    EXPECT_FALSE(m_night.isActivated()) << "Day has recorded that it switches Night on.";
+
+    activate(m_day);
+    ASSERT_TRUE(m_night.isActivated());
+    m_application->_setApplicationMode(eApplicationMode::kSimulating);
+    activate(m_night, false); // Not recorded in this mode.
+    m_application->_setApplicationMode(eApplicationMode::kEditing);
+    pause();
+    activate(m_day, false);
+    activate(m_day);
+    EXPECT_TRUE(m_night.isActivated());
+
+    Configuration const refused = makeConfiguration("Refused");
+    record(refused, m_pump, 1);
+    Configuration const blocking = makeConfiguration("Blocking");
+    blocking->addReference(m_pump.extension, Action::kRemoveOnActivation);
+    Configuration const all = makeConfiguration("All");
+    recordSwitch(all, refused, true);
+    activate(all);
+    activate(refused, false);
+    activate(blocking);
+    activate(refused);
+    ASSERT_TRUE(all.isActivated() && !refused.isActivated());
+    pause();
+    activate(all, false);
+    EXPECT_FALSE(refused->getActivateField().getValue()) << "All no longer switches it.";
+}
+
+/// Day, which waits to be switched off, no longer switches Night.
+TEST_F(ConfigurationsStateTest, APauseCarriesOutNoWaitingRequest)
+{
+    record(m_day, m_pump, 1);
+    storeSwitch(m_day, m_night, false);
+    activate(m_day);
+    m_application->_setApplicationMode(eApplicationMode::kSimulating);
+    activate(m_night);
+    activate(m_day, false);
+    activate(m_night, false);
+    ASSERT_TRUE(m_day.isActivated());
+    {
+        QvContent::ConfigurationsPause const pause(m_pump.extension->getOwner());
+    }
+    m_application->update();
+    EXPECT_TRUE(m_day.isActivated() && !m_night.isActivated());
+    EXPECT_EQ(m_pump.speed(), 1);
+}
+
 TEST_F(ConfigurationsStateTest, OneConfigurationSwitchesOthers)
 {
     Configuration const week = makeConfiguration("Week");
