@@ -467,6 +467,23 @@ TEST(QvObject, RemovesItsChildrenBeforeItGoes)
     EXPECT_FALSE(kept->getOwner());
 }
 
+TEST(QvObject, LetsAChildTakeTheNameOfOneThatHasGoneAlsoWhileItGoes)
+{
+    auto object = make<QvObject>("object");
+    auto const first = make("Valve 1"), second = make("Valve 2");
+    object->add(first);
+    object->add(second);
+    Listener listener(false);
+    listener.onEvent = [&](QvExtension* removed) {
+        if (removed == first.get()) {
+            second->setName("Valve 1");
+        }
+    };
+    object->registerListener(&listener);
+    object = nullptr;
+    EXPECT_EQ(second->getName(), "Valve 1");
+}
+
 TEST(QvObject, FindsExtensionsInItsSubtrees)
 {
     auto const root = make<QvObject>("root"), a = make<QvObject>("A"), b = make<QvObject>("B");
