@@ -16,6 +16,9 @@ namespace QvSim {
 /// extension. The world transform of an object is the parent transform of its mobile children, unless a connection
 /// feeds that.
 ///
+/// An instance of an object keeps its placement when it is saved and loaded only if its class marks the local transform
+/// with QvObject::setInstanceData().
+///
 /// Belongs to the thread that changes the extension's fields, normally the simulation thread.
 class IMobile
 {

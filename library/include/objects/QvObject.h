@@ -167,8 +167,9 @@ public:
 
     // QvObjectInstances.cpp: instances and their synchronisation with the definition
 
-    /// Makes an instance of this definition. What it is to keep for itself has to be marked with setInstanceData(): all
-    /// other values come from the definition again when the instance is loaded.
+    /// Makes an instance of this definition. Fields that it is to keep for itself have to be marked with
+    /// setInstanceData(). All other values, but those of its high-level interfaces, come from the definition again when
+    /// the instance is loaded.
     Qv::QvSmartPtr<QvObject> instantiate() const;
     Qv::QvSmartPtr<QvObject> instantiate(QvContentID const& id) const;
     /// Brings this instance up to date with its definition. False when that is not loaded; nothing has changed then.
