@@ -9,7 +9,8 @@ namespace QvSim {
 class QvApplication;
 
 /// Is told of mode changes, pauses, logged errors and failures of the application itself, on the simulation thread.
-/// Errors of extensions (QvExtension::addError) are not told: ask QvObject::getAllErrors().
+/// Errors of extensions (QvExtension::addError) are not told: ask QvObject::getAllErrors(). Nor are exceptions of
+/// modules: the log has them as warnings.
 ///
 /// An extension that implements it is found when it joins the application. It is called only while it is active: unless
 /// a module manages the extension anyway, the class derives from IAutoManaged too. Other listeners go to
