@@ -227,6 +227,7 @@ private:
     void setGlobalStatus(QvUuid const& requestId, AssetInfo& request, eLoadingStatus status);
     void sendPendingStatuses();
     void confirmAbsence(QvUuid const& requestId);
+    void endRequest(QvUuid const& requestId, QvObject const& object);
     void addReport(char const* failure, std::function<void(Listener&)> call);
     void tellListeners();
     bool forgetLostProcesses(AssetInfo& request) const;

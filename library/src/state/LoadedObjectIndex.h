@@ -45,6 +45,8 @@ public:
 
     /// Does nothing for an object that is not in the list.
     void addRequest(QvObject const& object, QvUuid const& request);
+    /// Only for an object in the list.
+    void removeRequest(QvObject const& object, QvUuid const& request) { m_entries.at(&object).requests.erase(request); }
     /// Empty for an object that is not in the list.
     Requests const& getRequests(QvObject const& object) const;
     void forgetRequests();

@@ -181,7 +181,7 @@ void QvSimulationFileManagerImpl::confirmAbsence(QvUuid const& requestId)
     QvObject const* const object = request.object ? request.object.getExtension()->toObject() : nullptr;
     if (object && m_index->contains(*object)) {
         if (!request.mayBeRepeated) {
-            unloadHere("", requestId);
+            endRequest(requestId, *object);
         }
         return;
     }
@@ -190,6 +190,20 @@ void QvSimulationFileManagerImpl::confirmAbsence(QvUuid const& requestId)
         own->second == eLoadingStatus::kLoadingFailed) {
         _changeLocalLoadingStatus(requestId, request.file, request.objectName, eLoadingStatus::kUnloaded);
     }
+}
+
+/// Another process may have loaded the object again by a later request. So the object goes with the last of its
+/// requests.
+void QvSimulationFileManagerImpl::endRequest(QvUuid const& requestId, QvObject const& object)
+{
+    if (m_index->getRequests(object).size() <= 1) {
+        unloadHere("", requestId);
+        return;
+    }
+    m_index->removeRequest(object, requestId);
+    AssetInfo& request = m_requests[requestId];
+    request.object = nullptr;
+    _changeLocalLoadingStatus(requestId, request.file, request.objectName, eLoadingStatus::kUnloaded);
 }
 
 void QvSimulationFileManagerImpl::_onLoadingStatusChanged(QvUuid const& requestId, QvPlatform::File const& file,

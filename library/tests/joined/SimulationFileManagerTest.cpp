@@ -432,15 +432,16 @@ TEST_F(JoinedFileManagersTest, WhoComesLaterGetsAllThatIsThere)
     });
 }
 
-/// Process 0 tells a newcomer of the object while process 1 unloads it.
-TEST_F(JoinedFileManagersTest, AnObjectThatIsUnloadedWhileAProcessJoinsDoesNotComeBack)
+/// Process 0 tells a newcomer of the object while process 1 unloads or replaces it.
+TEST_F(JoinedFileManagersTest, AnObjectMayBeUnloadedOrReplacedWhileAProcessJoins)
 {
-    JoinedApplications::run(4, [&](JoinedApplications& processes) {
+    JoinedApplications::run(6, [&](JoinedApplications& processes) {
         processes.join(0);
         processes.join(1);
         Files files(processes);
-        for (int const newcomer : {2, 3}) {
-            bool const isToldBefore = newcomer == 3;
+        for (int const newcomer : {2, 3, 4, 5}) {
+            bool const isToldBefore = newcomer % 2 == 1;
+            bool const isReplaced = newcomer >= 4;
             processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_files.truck, "Crane", Matrix::kIdentity)); });
             expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
             processes.join(newcomer);
@@ -452,7 +453,20 @@ TEST_F(JoinedFileManagersTest, AnObjectThatIsUnloadedWhileAProcessJoinsDoesNotCo
             if (isToldBefore) {
                 processes.in(0, [&] { processes.application().update(); });
             }
-            processes.in(1, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
+            processes.in(1, [&] {
+                EXPECT_TRUE(files->unloadObject("Crane"));
+                if (isReplaced) {
+                    EXPECT_TRUE(files->loadObject(m_files.truck, "Crane", Matrix::kIdentity));
+                }
+            });
+            for (int frame = 0; frame < 6; ++frame) {
+                processes.frame();
+            }
+            processes.everywhere([&] {
+                EXPECT_EQ(files.describe(), isReplaced ? "Crane " : "") << newcomer;
+                EXPECT_EQ(files.countOpenRequests(), 0) << newcomer;
+            });
+            processes.in(1, [&] { files->clean(); });
             expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
         }
     });
