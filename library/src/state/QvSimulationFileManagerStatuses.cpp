@@ -214,7 +214,10 @@ void QvSimulationFileManagerImpl::_onLoadingStatusChanged(QvUuid const& requestI
             process.toString().c_str(), requestId.toString().c_str(), objectName.c_str(), toText(status));
     }
     AssetInfo& request = m_requests[requestId];
-    if (request.globalStatus == eLoadingStatus::kUnloaded && status == eLoadingStatus::kInProgress) {
+    // A process that joins tells only that it has loaded the object. Canceled requests end before all have answered.
+    bool const isLoad =
+        status == eLoadingStatus::kInProgress || (status == eLoadingStatus::kLoaded && !request.canceled);
+    if (request.globalStatus == eLoadingStatus::kUnloaded && isLoad) {
         request.statusPerProcess.clear(); // A new load by the same request.
         request.canceled = false;
     }

@@ -472,6 +472,29 @@ TEST_F(JoinedFileManagersTest, AnObjectMayBeUnloadedOrReplacedWhileAProcessJoins
     });
 }
 
+/// As when the master has ended and is started again: its content loader has the same ids in each life.
+TEST_F(JoinedFileManagersTest, WhoJoinsMayBringAnObjectByARequestThatHasEndedInTheOthers)
+{
+    QvUuid const request;
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        processes.join(0);
+        processes.join(1);
+        Files files(processes);
+        auto const load = [&] { files->_requestObjectLoad(m_files.truck, "Crane", request, Matrix::kIdentity); };
+        processes.in(0, load);
+        expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
+        processes.in(0, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
+        expectEnd(processes, files, "", eLoadingStatus::kUnloaded);
+        processes.in(2, load);
+        processes.join(2);
+        processes.in(2, [&] {
+            processes.application().getApplicationContext().getEventManager()->sendEvent(
+                QvApplication::kNewNetworkApplicationAddedEvent, EventData());
+        });
+        expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
+    });
+}
+
 TEST_F(JoinedFileManagersTest, PooledObjectsGetTheIdsOfAKeyFrameEverywhere)
 {
     JoinedApplications::run(2, [&](JoinedApplications& processes) {
