@@ -72,6 +72,8 @@ public:
         bool mayBeRepeated = false;
         eLoadingStatus globalStatus = eLoadingStatus::kUnknown;
         std::map<Monitoring::QvProcessID, eLoadingStatus> statusPerProcess;
+        /// Processes that may still have the object, which this one has unloaded.
+        std::set<Monitoring::QvProcessID> yetToUnload;
     };
 
     /// Instances of one file that were made in advance. Those in use are offered to the modules, the others are not.

@@ -189,10 +189,12 @@ void QvSimulationFileManagerImpl::_processLoadObjectEvent(EventData const& data)
         return;
     }
     Matrix transform = Matrix::kIdentity;
-    bool isForNewcomers = false;
-    readPayload(data, transform, isForNewcomers);
-    // Whoever has sent this to newcomers may not have heard yet that the object was unloaded.
-    if (!isForNewcomers || !hasLeft(requestId)) {
+    std::string announcingHost;
+    std::int32_t announcingProcess = 0;
+    readPayload(data, transform, announcingHost, announcingProcess);
+    // A process that announces the object to newcomers may not have heard yet that the object was unloaded.
+    auto const former = m_requests.find(requestId);
+    if (former == m_requests.end() || !former->second.yetToUnload.contains({announcingHost, announcingProcess})) {
         _loadObject(QvPlatform::File(file), name, requestId, transform);
     }
 }
@@ -475,6 +477,7 @@ void QvSimulationFileManagerImpl::awaitReports(QvUuid const& requestId)
     for (auto& [process, status] : request.statusPerProcess) {
         if (status != eLoadingStatus::kInProgress && status != eLoadingStatus::kUnloaded) {
             status = eLoadingStatus::kUnknown;
+            request.yetToUnload.insert(process);
         }
     }
 }

@@ -214,10 +214,10 @@ void QvSimulationFileManagerImpl::_onLoadingStatusChanged(QvUuid const& requestI
             process.toString().c_str(), requestId.toString().c_str(), objectName.c_str(), toText(status));
     }
     AssetInfo& request = m_requests[requestId];
-    // A process that joins tells only that it has loaded the object. Canceled requests end before all have answered.
-    bool const isLoad =
-        status == eLoadingStatus::kInProgress || (status == eLoadingStatus::kLoaded && !request.canceled);
-    if (request.globalStatus == eLoadingStatus::kUnloaded && isLoad) {
+    if (status == eLoadingStatus::kUnloaded) {
+        request.yetToUnload.erase(process);
+    }
+    if (request.globalStatus == eLoadingStatus::kUnloaded && status == eLoadingStatus::kInProgress) {
         request.statusPerProcess.clear(); // A new load by the same request.
         request.canceled = false;
     }
@@ -479,10 +479,11 @@ void QvSimulationFileManagerImpl::announce(QvObject& object)
 {
     auto const* const mobile = implementationAs<IMobile>(&object);
     Matrix const transform = mobile ? mobile->getWorldTransformField().getValue() : Matrix::kIdentity;
+    QvProcessID const& self = QvProcessID::currentProcessID();
     for (QvUuid const& id : m_index->getRequests(object)) {
-        EventManagerInternal::sendEventRemotely(
-            FileManager::kLoadObject, EventData() << id << m_index->getLoadName(object)
-                                                  << object.getDefinitionFileName().c_str() << transform << true);
+        EventManagerInternal::sendEventRemotely(FileManager::kLoadObject,
+            EventData() << id << m_index->getLoadName(object) << object.getDefinitionFileName().c_str() << transform
+                        << self.getHostName() << self.getProcessID());
         if (m_requests[id].canceled) {
             EventManagerInternal::sendEventRemotely(FileManager::kCancelLoadingObject, EventData() << id);
         }
