@@ -22,17 +22,17 @@ namespace QvSim {
 class Task : public QvPlatform::ThreadPool::WorkUnit
 {
 public:
-    explicit Task(QvExtension& extension)
-        : mExtension(extension)
+    explicit Task(std::shared_ptr<QvContentReference> extension)
+        : mExtension(std::move(extension))
     {
     }
 
-    void process() override { mState = std::make_unique<QvExtensionState>(getSharedReference(mExtension)); }
+    void process() override { mState = std::make_unique<QvExtensionState>(std::move(mExtension)); }
 
     std::unique_ptr<QvExtensionState> takeState() { return std::move(mState); }
 
 private:
-    QvExtension& mExtension;
+    std::shared_ptr<QvContentReference> mExtension;
     std::unique_ptr<QvExtensionState> mState;
 };
 
@@ -220,7 +220,7 @@ void QvSimulationState::add(Qv::QvArray<QvExtension*> const& extensions)
         if (isScripted(*extension)) {
             add(std::make_unique<QvExtensionState>(extension));
         } else {
-            tasks.emplace_back(*extension);
+            tasks.emplace_back(getSharedReference(*extension));
         }
     }
     QvPlatform::ThreadPoolExecute(*QvPlatform::ThreadPool::instance(0), tasks);
