@@ -196,7 +196,6 @@ private:
         LoadedObject const& loaded, std::string const& loadName, QvUuid const& requestId, Matrix const& transform);
     void noteLoaded(RunningLoad& load, QvObject& object, QvPlatform::File const& file);
     bool unloadHere(std::string const& name, QvUuid const& requestId);
-    bool hasLeft(QvUuid const& requestId) const;
     void awaitReports(QvUuid const& requestId);
     void unloadFrom(QvObject& object, QvUuid const& requestId);
     void leaveApplication(QvObject& object);

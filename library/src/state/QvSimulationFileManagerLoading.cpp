@@ -446,26 +446,15 @@ bool QvSimulationFileManagerImpl::_unloadObject(QvUuid const& requestId)
     if (request.object) {
         return _unloadObject(request.object->getName(), requestId);
     }
-    if (hasLeft(requestId)) {
-        return true; // The report is on its way.
+    auto const own = request.statusPerProcess.find(Monitoring::QvProcessID::currentProcessID());
+    if (own != request.statusPerProcess.end() &&
+        (own->second == eLoadingStatus::kInProgress || own->second == eLoadingStatus::kUnloaded)) {
+        return true; // The object has left already, and the report is on its way.
     }
     awaitReports(requestId);
     _changeLocalLoadingStatus(requestId, request.file, request.objectName, eLoadingStatus::kInProgress);
     _changeLocalLoadingStatus(requestId, request.file, request.objectName, eLoadingStatus::kUnloaded);
     return true;
-}
-
-/// True when this process has unloaded the object of the request.
-bool QvSimulationFileManagerImpl::hasLeft(QvUuid const& requestId) const
-{
-    auto const request = m_requests.find(requestId);
-    if (request == m_requests.end() || request->second.object) {
-        return false;
-    }
-    auto const& statuses = request->second.statusPerProcess;
-    auto const own = statuses.find(Monitoring::QvProcessID::currentProcessID());
-    return own != statuses.end() &&
-           (own->second == eLoadingStatus::kInProgress || own->second == eLoadingStatus::kUnloaded);
 }
 
 /// Makes the request wait until every process has reported its unload. Reports that came before this process was asked
