@@ -140,7 +140,7 @@ private:
     // ExtensionDataLoading.cpp
 
     void addToParent();
-    void takeIDFromMovedPart(std::string const& path) const;
+    void claimID(std::string const& path);
     void createFromKey();
     void makePlaceholder();
     void takeObject(QvObject& object);
@@ -175,6 +175,8 @@ private:
     Qv::QvString<512> m_definitionFileName;
     QvContentID m_definitionID;
     QvContentID m_contentID;
+    /// True when the document that is read is in memory already.
+    bool m_isInMemory = false;
     /// Owns its values until the object gets them.
     QvObject::InstanceData m_instanceData;
     /// Used by old files only.

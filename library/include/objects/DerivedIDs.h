@@ -30,13 +30,19 @@ void setFreeID(QvExtension& extension, QvContentID const& wanted);
 /// The object in whose file the extension lies. Null for the root of a document, which an application may hold.
 QvObject* getFileOwner(QvExtension const& extension);
 
-/// Makes the id of an extension that was moved name the file of its present document. Moving it does not do that,
-/// because modules and states find it by the id that it had: it is done when the document is saved, and earlier when
-/// somebody needs the new id or the former one.
+/// Gives an extension that was moved the id of its present place: it names the file of the document, and no longer
+/// follows from the id of an instance that the extension has left. Moving it does not do that, because modules and
+/// states find it by the id that it had: it is done when the document is saved, and earlier when somebody needs the new
+/// id or the former one.
 void followDocument(QvExtension& extension);
 
-/// Gives a new child, or a part of it, another id when other content in the document has its raw id: only these tell
-/// the parts of instances apart. Copied files share them, and so do moved content and what undo brings back.
+/// Does that for all below `top` that has left its instance: the definition of that instance still has a part with the
+/// same id.
+void adoptParts(QvExtension& top);
+
+/// Gives a new child, or a part of it, another id when other content in the document has its raw id, or would have it
+/// in an instance: only these tell the parts of instances apart. Copied files share them, and so do moved content and
+/// what undo brings back.
 void makeDistinct(QvExtension& added);
 
 /// Whether both ids are those of the same content, and `stored` is the older one: the document may have got its first
@@ -76,16 +82,18 @@ private:
     bool m_areAwaited = false;
 };
 
-/// True for a part that has left its instance, or whose instance has ended, and that only a pointer somewhere keeps
-/// alive.
-bool isKeptPart(QvExtension const& extension);
-
-/// Gives new ids to an extension that is left over from former content, and to the whole tree in which it lies.
-/// References to the former ids do not follow it: they wait for the next content that has these ids.
+/// Gives new ids to an extension without an owner, which somebody has kept of former content, and to all below it.
+/// References to the former ids do not follow it, unless they belong to it: they wait for the next content that has
+/// these ids. The caller holds the extension.
 void leaveIDs(QvExtension& kept);
 
-/// For an object from another file, in a scene that is loaded again: what is left over from the previous load gets new
-/// ids, so that `extension` and its parts can have the ids that files refer to. This function itself does not set them.
-void takeIDsFromFormer(QvExtension& extension, QvContentID const& wanted);
+/// What is loaded or synchronised gets its id: to be called before, so that whatever else has the id gives it up.
+/// References follow that when it lies in a document. Otherwise they wait for the successor, which may be null while it
+/// is not made yet.
+void releaseID(QvContentID const& id, QvExtension const* successor);
+
+/// Does that for an object from another file, which is to get the id `wanted` in the document around `owner`, and for
+/// its parts. Their ids follow from `wanted`, so those that the document itself holds go before them.
+void releaseIDs(QvExtension& object, QvContentID const& wanted, QvExtension const& owner);
 
 } // namespace QvSim

@@ -5,9 +5,9 @@
 #include "Qv/SharedValues.h"
 #include "QvData/FieldProducers.h"
 #include "QvPlatform/Log.h"
-#include "QvPlatform/QvThread.h"
 #include "extensions/CallPlugin.h"
 #include "extensions/IExtension.h"
+#include "extensions/LastReferences.h"
 #include "extensions/QvExtensionSorter.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "objects/QvContentRegistry.h"
@@ -97,26 +97,13 @@ std::shared_ptr<QvFactoryKey const> shareKey(QvFactoryKey const& key)
     return keys.share(key);
 }
 
-/// The simulation thread may be using the connections of an extension that was in its application. Other threads leave
-/// the last reference to it.
-bool leaveToSimulationThread(Qv::QvRefCount& object)
-{
-    ApplicationContext const application =
-        static_cast<QvExtension&>(object).getFieldsContainer()->_getLastApplicationOnAnyThread();
-    if (application.getSimulationThreadID() == Qv::QvThreadGetID()) {
-        return false;
-    }
-    application.executeLater([references = object._getRefCountData()] { references->_unrefHere(); });
-    return true;
-}
-
 } // namespace
 
 QvExtension::QvExtension()
     : m_creationKey(shareKey({}))
     , m_contentID(QvContentID::createUnique())
 {
-    _getRefCountData()->_setTakeLastReference(&leaveToSimulationThread);
+    _getRefCountData()->_setTakeLastReference(&leaveLastReference);
     m_fields = new Qv::QvInputOutputContainer(this);
     QvContentRegistry::registerExtension(this);
 }

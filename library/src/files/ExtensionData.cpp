@@ -188,6 +188,7 @@ void ExtensionData::clear()
     m_parent = nullptr;
     m_key = {};
     m_contentID = {};
+    m_isInMemory = false;
     m_internalData.clear();
     m_loadedVersion = -1;
     m_interfaceVersions.clear();
@@ -203,6 +204,7 @@ void ExtensionData::reset(QvExtension* extension)
 {
     clear();
     if (extension) {
+        adoptParts(*extension); // A file in which two parts have one id would lose pointers.
         _pullDataFrom(extension, nullptr);
     }
 }

@@ -214,7 +214,7 @@ void ExtensionData::_createExtension(char const* path)
     if (m_contentID.isNull()) {
         m_contentID = makeMissingID(m_parent ? m_parent->m_contentID : QvContentID(), m_name, path);
     }
-    takeIDFromMovedPart(path);
+    claimID(path);
     if (isStoredElsewhere()) {
         _loadFromDefinition(path);
     } else {
@@ -235,21 +235,24 @@ void ExtensionData::_createExtension(char const* path)
     addToParent();
 }
 
-/// A part that was moved to another document still has the id that it is to have here when undo brings back the former
-/// one: the moved part gets that of its present file.
-void ExtensionData::takeIDFromMovedPart(std::string const& path) const
+/// What is read gets its id, and whatever else has it gives it up: the same part, which was moved away before undo
+/// brings it back or which a selection or a clipboard holds, or a part that has taken its place in an object from
+/// another file. Only when the whole document is in memory already does that one keep its ids.
+void ExtensionData::claimID(std::string const& path)
 {
-    QvContentID id = m_contentID;
-    if (id.getFile().empty()) {
-        // Ids do not tell new documents apart: the moved part gets another one.
-        QvExtension* const present = QvContentRegistry::getExtension(id);
-        if (present && present->getOwner() && m_parent && !QvContentRegistry::isRegistered(m_parent->m_contentID)) {
-            setFreeID(*present, findFreeID(id));
-        }
-        id.setFile(path); // The document may have got its file since.
+    QvContentID idInFile = m_contentID;
+    if (idInFile.getFile().empty()) {
+        idInFile.setFile(path); // The document may have got its file since.
     }
-    if (QvExtension* const present = QvContentRegistry::getExtension(id)) {
-        followDocument(*present);
+    if (!m_parent) {
+        m_isInMemory = QvContentRegistry::isRegistered(m_contentID) || QvContentRegistry::isRegistered(idInFile);
+        return;
+    }
+    m_isInMemory = m_parent->m_isInMemory;
+    bool const isWholeObject = isStoredElsewhere() && m_definitionID.isNull(); // See takeObject().
+    if (!m_isInMemory && !isWholeObject) {
+        releaseID(idInFile, nullptr);
+        releaseID(m_contentID, nullptr); // A part of a document without a file may have got this one just now.
     }
 }
 
@@ -354,7 +357,9 @@ void ExtensionData::takeObject(QvObject& object)
     } else {
         return;
     }
-    takeIDsFromFormer(*m_extension, m_contentID);
+    if (m_parent && !m_isInMemory) {
+        releaseIDs(*m_extension, m_contentID, *m_parent->m_extension);
+    }
     setFreeID(*m_extension, m_contentID);
     m_contentID = m_extension->getContentID();
 }

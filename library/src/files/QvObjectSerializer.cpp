@@ -5,6 +5,7 @@
 #include "QvPlatform/Mutex.h"
 #include "archives/PathUtilities.h"
 #include "extensions/ImplementationAs.h"
+#include "extensions/LastReferences.h"
 #include "files/FirstSection.h"
 #include "files/QvObjectSection.h"
 #include "objects/DerivedIDs.h"
@@ -58,9 +59,10 @@ LoadedFiles& gLoadedFiles()
     return files;
 }
 
-/// The object in memory that belongs to the file; null when there is none.
+/// The object in memory that belongs to the file; null when there is none, or when nobody has it any more.
 QvObject* findLoadedObject(std::string const& path)
 {
+    dropLeftReferences();
     QvContentID const id = gLoadedFiles().find(path);
     QvExtension* const extension = id.isNull() ? nullptr : QvContentRegistry::getExtension(id);
     return extension ? extension->toObject() : nullptr;
@@ -208,6 +210,7 @@ bool QvObjectSerializer::load(std::string const& fileName, int flags)
 bool QvObjectSerializer::load(std::istream& stream, std::string const& fileName, int flags)
 {
     m_object = nullptr;
+    dropLeftReferences(); // A former state that nobody has any more would keep its ids.
     m_file->_replaceCurrentFilename("");
     if (!m_file->load(stream, fileName, flags) || !getObject()) {
         return false;

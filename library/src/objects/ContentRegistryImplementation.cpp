@@ -358,13 +358,23 @@ QvExtension* ContentRegistryImplementation::getExtension(QvContentID const& id)
 void ContentRegistryImplementation::noteMove(QvContentID const& former, QvContentID const& present)
 {
     std::lock_guard const lock(m_mutex);
-    m_movedIDs.insert({former.getRuntimeIDAsWords(), present.getRuntimeIDAsWords()});
+    Words const formerID = former.getRuntimeIDAsWords();
+    m_movedIDs.insert_or_assign(
+        present.getRuntimeIDAsWords(), m_movedIDs.try_emplace(formerID, formerID).first->second);
 }
 
 bool ContentRegistryImplementation::isOfMovedContent(QvContentID const& id) const
 {
     std::lock_guard const lock(m_mutex);
     return m_movedIDs.contains(id.getRuntimeIDAsWords());
+}
+
+bool ContentRegistryImplementation::isSameMovedContent(QvContentID const& one, QvContentID const& other) const
+{
+    std::lock_guard const lock(m_mutex);
+    auto const first = m_movedIDs.find(one.getRuntimeIDAsWords());
+    auto const second = m_movedIDs.find(other.getRuntimeIDAsWords());
+    return first != m_movedIDs.end() && second != m_movedIDs.end() && first->second == second->second;
 }
 
 // Shared references
@@ -409,6 +419,19 @@ std::vector<QvExtension*> ContentRegistryImplementation::getExtensionsFromRawID(
     auto const [first, last] = m_rawIDs.equal_range(rawID);
     for (auto entry = first; entry != last; ++entry) {
         extensions.push_back(entry->second);
+    }
+    return extensions;
+}
+
+std::vector<Qv::QvSmartPtr<QvExtension>> ContentRegistryImplementation::holdExtensionsFromRawID(Words const& rawID)
+{
+    std::vector<Qv::QvSmartPtr<QvExtension>> extensions;
+    std::lock_guard const lock(m_mutex); // An extension leaves the registry before its memory goes.
+    auto const [first, last] = m_rawIDs.equal_range(rawID);
+    for (auto entry = first; entry != last; ++entry) {
+        if (auto held = Qv::holdIfOwned(entry->second)) {
+            extensions.push_back(std::move(held));
+        }
     }
     return extensions;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Qv/CallsUnderWay.h"
+#include "Qv/QvSmartPtr.h"
 #include "QvPlatform/Mutex.h"
 #include "extensions/QvExtensionHashMap.h"
 #include "objects/QvContentRegistry.h"
@@ -41,6 +42,8 @@ public:
     bool isIgnored(QvExtension* extension);
     QvExtension* getExtension(QvContentID const& id);
     std::vector<QvExtension*> getExtensionsFromRawID(Words const& rawID);
+    /// Those that have an owner and are not dying, also when other threads drop them meanwhile.
+    std::vector<Qv::QvSmartPtr<QvExtension>> holdExtensionsFromRawID(Words const& rawID);
     void addListener(Listener* listener, QvContentID const& id);
     void removeListener(Listener* listener, QvContentID const& id);
     /// No content has this id. Listeners to it are told of all that gets the raw id together with another runtime id.
@@ -49,6 +52,8 @@ public:
     void noteMove(QvContentID const& former, QvContentID const& present);
     /// True for both ids of each move.
     bool isOfMovedContent(QvContentID const& id) const;
+    /// True when the same content had both ids, one after the other.
+    bool isSameMovedContent(QvContentID const& one, QvContentID const& other) const;
     /// See SharedReference.h.
     std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension);
     std::unique_lock<QvPlatform::Mutex> lock() { return std::unique_lock(m_mutex); }
@@ -109,7 +114,8 @@ private:
     std::unordered_multimap<Words, QvExtension*, ExtensionHashHasher> m_rawIDs;
     /// Extensions that were refused because another one has their id. They are registered when they get another id.
     std::unordered_set<QvExtension const*> m_refused;
-    std::unordered_set<Words, RuntimeIDHasher> m_movedIDs;
+    /// Each id that moved content has had, with the first one.
+    std::unordered_map<Words, Words, RuntimeIDHasher> m_movedIDs;
     /// How often each extension was ignored itself; countIgnores() adds the counts of the objects above it.
     std::unordered_map<QvExtension const*, std::int32_t> m_ignores;
 };

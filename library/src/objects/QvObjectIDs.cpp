@@ -1,6 +1,7 @@
 // Which copies belong to which originals, and the ids of the children, which follow that of their object.
 
 #include "ContentRegistryImplementation.h"
+#include "InnerPointers.h"
 #include "InstanceRoot.h"
 #include "extensions/IApplicationInternal.h"
 #include "extensions/IExtension.h"
@@ -12,6 +13,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <iterator>
 
 namespace QvSim {
 
@@ -84,22 +86,35 @@ bool isTaken(QvExtension& extension, QvContentID const& id)
     return isAnyTaken;
 }
 
-template <class Extension>
-Extension& topOf(Extension& extension)
+QvExtension const& topOf(QvExtension const& extension)
 {
-    Extension* top = &extension;
+    QvExtension const* top = &extension;
     while (top->getOwner()) {
         top = top->getOwner();
     }
     return *top;
 }
 
-/// True when the extension is no longer in a scene: the top of its tree is an object from another file, or no object.
-bool isLeftOver(QvExtension const& extension)
+/// Whether createFromParentInstance() makes such ids for the parts of the instance.
+bool isPartID(QvContentID const& id, QvContentID const& instance)
 {
-    QvObject const* const object = topOf(extension).toObject();
-    return !object || (!object->getDefinitionFileName().empty() &&
-                          !(object->getDefinitionFileName() == Qv::QvString<512>(object->getContentID().getFile())));
+    auto const& ancestors = id.getAncestors();
+    auto const& around = instance.getAncestors();
+    if (around.empty()) {
+        return ancestors.size() == 2 && ancestors.front() == instance;
+    }
+    return ancestors.size() == around.size() + 1 && std::equal(around.begin(), around.end(), ancestors.begin());
+}
+
+/// True for a part of an instance that was moved to another place. While it has none, it may still come back.
+bool hasLeftInstance(QvExtension const& extension)
+{
+    QvContentID const& id = extension.getContentID();
+    if (id.getAncestors().empty() || !topOf(extension).getContentID().getAncestors().empty()) {
+        return false;
+    }
+    QvObject const* const root = _findInstanceRoot(extension.getOwner());
+    return !root || !isPartID(id, root->getContentID());
 }
 
 /// The outermost object around the extension that can have a file.
@@ -187,23 +202,19 @@ void setFreeID(QvExtension& extension, QvContentID const& wanted)
     setIDs(extension, id);
 }
 
-bool isKeptPart(QvExtension const& extension)
-{
-    return !topOf(extension).getContentID().getAncestors().empty();
-}
-
 void leaveIDs(QvExtension& kept)
 {
-    QvExtension& top = topOf(kept);
+    InnerPointers const innerPointers(kept);
     // References would follow an extension that gets its new id while it is registered.
-    QvContentRegistry::unregisterExtension(&top);
-    visitExtensions(&top, [](QvExtension* extension) {
+    QvContentRegistry::unregisterExtension(&kept);
+    visitExtensions(&kept, [](QvExtension* extension) {
         // Ids inside an instance follow from the one of the instance.
         if (extension->getContentID().getAncestors().empty() || !_findInstanceRoot(extension->getOwner())) {
-            extension->_setContentID(QvContentID::createUnique());
+            extension->_setContentID(findFreeID(deriveID(extension->getContentID())));
         }
     });
-    QvContentRegistry::registerExtension(&top);
+    QvContentRegistry::registerExtension(&kept);
+    innerPointers.restore();
 }
 
 QvObject* getFileOwner(QvExtension const& extension)
@@ -214,10 +225,11 @@ QvObject* getFileOwner(QvExtension const& extension)
 
 namespace {
 
-/// The id that the extension has once its document is saved.
+/// The id that the extension has once its document is saved: it names the file of the document, and what has left its
+/// instance gets one of its own.
 QvContentID getIDInDocument(QvExtension const& extension)
 {
-    QvContentID id = extension.getContentID();
+    QvContentID id = hasLeftInstance(extension) ? deriveID(extension.getContentID()) : extension.getContentID();
     if (id.getAncestors().empty()) {
         id.setFile(documentOf(extension).getContentID().getFile());
     }
@@ -234,14 +246,54 @@ void followDocument(QvExtension& extension)
     }
 }
 
+void adoptParts(QvExtension& top)
+{
+    visitExtensions(&top, [](QvExtension* part) {
+        if (hasLeftInstance(*part)) {
+            followDocument(*part);
+        }
+    });
+}
+
+namespace {
+
+/// Whether both ids are those of the same content, which lies in no instance or in the same one. The definition may
+/// have got its file after one of them was made.
+bool isSameHere(QvContentID const& one, QvContentID const& other)
+{
+    auto const& ancestors = one.getAncestors();
+    auto const& others = other.getAncestors();
+    return one == other || (!ancestors.empty() && ancestors.size() == others.size() &&
+                               std::equal(ancestors.begin(), std::prev(ancestors.end()), others.begin()));
+}
+
+} // namespace
+
+void releaseID(QvContentID const& id, QvExtension const* successor)
+{
+    auto& registry = ContentRegistryImplementation::instance();
+    for (auto const& holder : registry.holdExtensionsFromRawID(id.getRawIDAsWords())) {
+        if (holder.get() == successor || !isSameHere(holder->getContentID(), id)) {
+            continue;
+        }
+        if (holder->getOwner()) {
+            // That of its place, unless this is the one to give up.
+            setFreeID(*holder, findFreeID(getIDInDocument(*holder)));
+        } else {
+            leaveIDs(*holder);
+        }
+    }
+}
+
 namespace {
 
 /// The extension itself or, inside an object from a file of its own, the outermost such object at or below `top`: the
-/// ids of its parts follow from its own.
+/// ids of its parts follow from its own. Those of additions to the parts of an instance do not.
 QvExtension& getBearerOfIDs(QvExtension& extension, QvExtension const& top)
 {
     QvExtension* bearer = &extension;
-    for (QvExtension* around = &extension; around != top.getOwner(); around = around->getOwner()) {
+    for (QvExtension* around = &extension; around != top.getOwner() && around->getContentID().getAncestors().empty();
+         around = around->getOwner()) {
         if (around->toObject() && !around->toObject()->getDefinitionFileName().empty()) {
             bearer = around;
         }
@@ -257,15 +309,24 @@ void makeDistinct(QvExtension& added)
     if (&document == &added) {
         return;
     }
-    auto const hasTwin = [&](QvContentID const& id) {
+    auto const isPresent = [&](QvContentID const& id) {
         auto const namesakes = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
         return std::any_of(namesakes.begin(), namesakes.end(),
             [&](QvExtension const* other) { return isAtOrBelow(other, &document) && !isAtOrBelow(other, &added); });
     };
+    QvObject const* const instance = _findInstanceRoot(added.getOwner());
+    auto const hasTwin = [&](QvContentID const& id) {
+        return isPresent(id) ||
+               (instance && isPresent(QvContentID::createFromParentInstance(instance->getContentID(), id)));
+    };
     visitExtensions(&added, [&](QvExtension* part) {
-        while (part->getContentID().getAncestors().empty() && hasTwin(part->getContentID())) {
+        if (part->getContentID().getAncestors().empty() && hasTwin(part->getContentID())) {
             QvExtension& bearer = getBearerOfIDs(*part, added);
-            setFreeID(bearer, deriveID(bearer.getContentID()));
+            QvContentID id = bearer.getContentID();
+            do {
+                id = deriveID(id);
+            } while (hasTwin(id));
+            setFreeID(bearer, id);
         }
     });
 }
@@ -297,7 +358,7 @@ bool isFormerID(QvContentID const& stored, QvContentID const& present)
     if (ancestors.empty()) {
         auto const& registry = ContentRegistryImplementation::instance();
         return stored.getFile().empty() || // Other processes name content in instances, too, by the raw id alone.
-               (registry.isOfMovedContent(stored) && registry.isOfMovedContent(present));
+               registry.isSameMovedContent(stored, present);
     }
     if (present.getAncestors().empty()) {
         return false;
@@ -322,14 +383,14 @@ QvExtension* findContent(QvContentID const& id)
     return found == candidates.end() ? nullptr : *found;
 }
 
-void takeIDsFromFormer(QvExtension& extension, QvContentID const& wanted)
+void releaseIDs(QvExtension& object, QvContentID const& wanted, QvExtension const& owner)
 {
-    QvExtension* const holder = QvContentRegistry::getExtension(wanted);
-    if (holder && holder != &extension && isLeftOver(*holder)) {
-        leaveIDs(*holder);
+    QvExtension const* const holder = QvContentRegistry::getExtension(wanted);
+    if (holder && holder != &object && &topOf(*holder) != &topOf(owner)) {
+        releaseID(wanted, &object);
     }
     visitParts(
-        extension, wanted, [](QvExtension& part, QvContentID const& partID, bool) { takeIDsFromFormer(part, partID); });
+        object, wanted, [&](QvExtension& part, QvContentID const& partID, bool) { releaseIDs(part, partID, owner); });
 }
 
 bool _isCopyAbove(QvExtension const* extension, QvExtension const* original, QvExtension::CloneMap const& clones)
@@ -343,21 +404,20 @@ bool _isCopyAbove(QvExtension const* extension, QvExtension const* original, QvE
     return false;
 }
 
-void QvObject::_setContentID(QvContentID const& id)
+namespace {
+
+/// Gives what is below an object the ids that follow from its new one, or from that of the instance around it.
+void updateChildIDs(QvObject const& object, QvObject const* root)
 {
-    QvContentID const previous = getContentID();
-    QvExtension::_setContentID(id);
-    if (getContentID() == previous) {
-        return;
-    }
-    QvObject const* const root = _findInstanceRoot(this);
-    for (std::size_t i = 0; i < getExtensionCount(); ++i) {
-        QvExtension* const child = getExtension(i);
+    for (std::size_t i = 0; i < object.getExtensionCount(); ++i) {
+        QvExtension* const child = object.getExtension(i);
         QvContentID childID = child->getContentID();
         if (childID.getAncestors().empty()) {
-            childID.setFile(getContentID().getFile());
+            childID.setFile(object.getContentID().getFile());
             if (!(childID == child->getContentID())) {
                 setFreeID(*child, childID);
+            } else if (root && child->toObject() && _findInstanceRoot(child) == root) {
+                updateChildIDs(*child->toObject(), root); // Parts of the instance may have been moved into an addition.
             }
         } else if (root) {
             childID.setParentID(root->getContentID());
@@ -367,6 +427,17 @@ void QvObject::_setContentID(QvContentID const& id)
                 child->_setContentID(childID);
             }
         }
+    }
+}
+
+} // namespace
+
+void QvObject::_setContentID(QvContentID const& id)
+{
+    QvContentID const previous = getContentID();
+    QvExtension::_setContentID(id);
+    if (!(getContentID() == previous)) {
+        updateChildIDs(*this, _findInstanceRoot(this));
     }
 }
 

@@ -571,6 +571,7 @@ bool QvObject::sync()
     }
     m_definitionFileName = definition->m_definitionFileName;
     QvData::WholeWork work;
+    adoptParts(*definition);
     ScopeRemoveFromOwner definitionOut(definition.get());
 
     CloneMap clones;
@@ -621,16 +622,12 @@ void QvObject::_syncChildren(QvObject const* definition, Pool& pool, CloneMap& c
         }
         QvContentID const id = QvContentID::createFromParentInstance(root->getContentID(), original->getContentID());
         Qv::QvSmartPtr<QvExtension> child(pool.find(id));
+        bool const hasID = child && child->getContentID() == id;
+        if (!hasID && QvContentRegistry::getExtension(root->getContentID()) == root) {
+            // An extension that has left this instance may still have it.
+            releaseID(id, child.get());
+        }
         if (!child) {
-            // An extension that has left this instance may still have the id. It gets another one.
-            QvExtension* const moved = QvContentRegistry::getExtension(id);
-            if (moved && QvContentRegistry::getExtension(root->getContentID()) == root) {
-                if (isKeptPart(*moved)) {
-                    leaveIDs(*moved);
-                } else {
-                    moved->_setContentID(findFreeID(id));
-                }
-            }
             // Clones the extension alone: its children are made below.
             auto const isOriginal = [original](QvExtension const* extension) { return extension == original; };
             child = original->_clone(id, this, true, clones, isOriginal, false, false);
@@ -646,7 +643,7 @@ void QvObject::_syncChildren(QvObject const* definition, Pool& pool, CloneMap& c
                     continue;
                 }
             }
-            if (!(child->getContentID() == id)) {
+            if (!hasID) {
                 child->_setContentID(id);
                 pool.update(child.get());
             }

@@ -21,6 +21,7 @@
 #include <stdexcept>
 #include <sys/resource.h>
 #include <thread>
+#include <tuple>
 
 namespace {
 
@@ -157,12 +158,19 @@ TEST_F(QvObjectSerializerTest, AStreamTakesNothingFromTheFileOfADocument)
 
 TEST_F(QvObjectSerializerTest, WhatIsInMemoryAlreadySaysSoWhenItIsLoadedAgain)
 {
-    auto const tank = make<Tank>("Tank");
+    auto const tank = make<Tank>("Tank"), cabinet = make<Tank>("Cabinet"), lamp = make<Tank>("Lamp");
+    tank->toObject()->add(cabinet.get());
+    cabinet->toObject()->add(lamp.get());
     std::stringstream stream;
     ASSERT_TRUE(QvObjectSerializer(tank->toObject()).save(stream, "", 0));
+    tank->toObject()->remove(cabinet.get());
+    cabinet->toObject()->remove(lamp.get());
+    tank->toObject()->add(lamp.get());
+    QvContentID const id = lamp->getContentID();
     QvObjectSerializer second;
     ASSERT_TRUE(second.load(stream, "", 0));
     EXPECT_EQ(second.getObject()->getError(0), "Could not load extension Tank.\nIt is in memory already: qv://Tank");
+    EXPECT_EQ(lamp->getContentID(), id);
 }
 
 TEST_F(QvObjectSerializerTest, APartThatIsSavedOnItsOwnStaysInItsDocument)
@@ -249,17 +257,20 @@ TEST_F(TwoDocumentsTest, PointersHoldWhateverIsSavedAndOpenedFirst)
 
 TEST_F(TwoDocumentsTest, APartThatWasMovedLeavesItsPlaceToTheOneThatUndoBringsBack)
 {
-    for (auto const& [file, otherFile] : {std::pair("a", "b"), std::pair("a", ""), std::pair("", "")}) {
-        SCOPED_TRACE(testing::Message() << "'" << file << "', '" << otherFile << "'");
+    using Case = std::tuple<char const*, char const*, bool>;
+    for (auto const& [file, otherFile, wasSaved] :
+        {Case("a", "b", true), Case("a", "", true), Case("a", "", false), Case("", "", false)}) {
+        SCOPED_TRACE(testing::Message() << "'" << file << "', '" << otherFile << "', " << wasSaved);
         m_a = make<Tank>("A");
         m_b = make<Tank>("B");
         m_a->toObject()->add(make<Tank>("Part").get());
         pointerOf(*m_a).setValue(part(m_a));
-        ASSERT_TRUE(!*file || save(m_a, path(file)));
+        ASSERT_TRUE(!wasSaved || save(m_a, path(file)));
         ASSERT_TRUE(!*otherFile || save(m_b, path(otherFile)));
         std::string const streamName = *file ? path(file) : "";
         std::stringstream snapshot;
         ASSERT_TRUE(QvObjectSerializer(m_a->toObject()).save(snapshot, streamName, 0));
+        ASSERT_TRUE(wasSaved || !*file || save(m_a, path(file)));
         Qv::QvSmartPtr<QvExtension> const moved = part(m_a);
         m_a->toObject()->remove(moved.get());
         m_b->toObject()->add(moved.get());
@@ -270,6 +281,164 @@ TEST_F(TwoDocumentsTest, APartThatWasMovedLeavesItsPlaceToTheOneThatUndoBringsBa
         EXPECT_TRUE(part(m_a)->hasImplementation());
         EXPECT_EQ(pointerOf(*m_a).getValue(), part(m_a));
     }
+}
+
+TEST_F(TwoDocumentsTest, APartThatSomebodyHoldsLeavesItsPlaceToTheOneThatIsRead)
+{
+    for (bool const isInInstance : {false, true}) {
+        for (bool const isCut : {false, true}) {
+            for (bool const isUndo : {false, true}) {
+                SCOPED_TRACE(testing::Message() << isInInstance << isCut << isUndo);
+                m_a = make<Tank>("A");
+                m_a->toObject()->add(make<Tank>("Cabinet").get());
+                part(m_a)->toObject()->add(make<Tank>("Shelf").get());
+                part(part(m_a))->toObject()->add(make<Gauge>("Lamp").get());
+                if (isInInstance) {
+                    m_a->toObject()->add(part(m_a)->toObject()->instantiate().get());
+                }
+                auto const shelf = [&] { return part(m_a->toObject()->getExtension(isInInstance ? 1 : 0)); };
+                pointerOf(*m_b).setValue(part(shelf()));
+                ASSERT_TRUE(save(m_a, path("a")));
+                std::stringstream snapshot;
+                ASSERT_TRUE(QvObjectSerializer(m_a->toObject()).save(snapshot, path("a"), 0));
+                Document const held = shelf();
+                pointerOf(*held).setValue(part(held));
+                if (isCut) {
+                    held->getOwner()->remove(held.get());
+                }
+                m_a = nullptr;
+                QvObjectSerializer serializer;
+                ASSERT_TRUE(isUndo ? serializer.load(snapshot, path("a"), 0) : serializer.load(path("a"), 0));
+                m_a = serializer.getObject();
+                EXPECT_EQ(m_a->getAllErrors(true), "");
+                EXPECT_EQ(pointerOf(*m_b).getValue(), part(shelf()));
+                EXPECT_EQ(pointerOf(*held).getValue(), part(held));
+            }
+        }
+    }
+}
+
+/// Who points into a selection opens the document again when the selection ends.
+TEST_F(TwoDocumentsTest, APartThatIsDyingDoesNotLeaveItsPlace)
+{
+    m_a->toObject()->add(make<Tank>("Shelf").get());
+    part(m_a)->toObject()->add(make<Gauge>("Lamp").get());
+    pointerOf(*m_b).setValue(part(part(m_a)));
+    ASSERT_TRUE(save(m_a, path("a")));
+    Document selected = part(m_a);
+    m_a = nullptr;
+    auto observer = pointerOf(*m_b).addObserver([&](QvData::FieldBase const&) {
+        if (!m_a) {
+            open(m_a, "a");
+        }
+    });
+    selected = nullptr;
+    ASSERT_TRUE(m_a);
+    EXPECT_THAT(m_a->getAllErrors(true), HasSubstr("It is in memory already"));
+    observer.destroy();
+    m_a = nullptr;
+    open(m_a, "a");
+    EXPECT_EQ(m_a->getAllErrors(true), "");
+}
+
+/// The object is read from its own file, which still has the part.
+TEST_F(TwoDocumentsTest, APartThatWasTakenOutOfAnObjectFromAnotherFileStaysAnother)
+{
+    for (bool const isBehind : {false, true}) {
+        SCOPED_TRACE(isBehind);
+        Document machine = make<Tank>("Machine");
+        machine->toObject()->add(make<Tank>("Motor").get());
+        ASSERT_TRUE(save(machine, path("machine")));
+        m_a = make<Tank>("A");
+        m_a->toObject()->add(make<Tank>("Shelf").get());
+        m_a->toObject()->add(machine.get());
+        ASSERT_TRUE(save(m_a, path("a")));
+        Document motor = part(machine);
+        machine->toObject()->remove(motor.get());
+        (isBehind ? m_a : part(m_a))->toObject()->add(motor.get());
+        motor->setName("Taken");
+        pointerOf(*m_a).setValue(motor.get());
+        ASSERT_TRUE(save(m_a, path("a")));
+        machine = motor = m_a = nullptr;
+        open(m_a, "a");
+        EXPECT_EQ(m_a->getAllErrors(true), "");
+        ASSERT_TRUE(pointerOf(*m_a).getValue());
+        EXPECT_EQ(pointerOf(*m_a).getValue()->getName(), "Taken");
+        EXPECT_EQ(part(m_a->toObject()->getExtension(1))->getName(), "Motor");
+    }
+}
+
+TEST_F(TwoDocumentsTest, APartOfAnInstanceHasAnIDOfItsOwnInAnotherPlace)
+{
+    Document pump = make<Tank>("Pump");
+    pump->toObject()->add(make<Tank>("Motor").get());
+    ASSERT_TRUE(save(pump, path("pump")));
+    m_a->toObject()->add(make<Tank>("Cabinet").get());
+    m_a->toObject()->add(pump->toObject()->instantiate().get());
+    m_a->toObject()->add(part(m_a)->toObject()->instantiate().get());
+    ASSERT_TRUE(save(m_a, path("a")));
+    {
+        Document const motor = part(m_a->toObject()->getExtension(1));
+        motor->getOwner()->remove(motor.get());
+        m_a->toObject()->getExtension(2)->toObject()->add(motor.get());
+        pointerOf(*m_a).setValue(motor.get());
+    }
+    ASSERT_TRUE(save(m_a, path("a")));
+    m_a = nullptr;
+    open(m_a, "a");
+    EXPECT_EQ(m_a->getAllErrors(true), "");
+    EXPECT_EQ(pointerOf(*m_a).getValue(), part(m_a->toObject()->getExtension(2)));
+    EXPECT_EQ(m_a->toObject()->getExtension(1)->toObject()->getExtensionCount(), 1u);
+}
+
+/// Both documents hold the machine of one file. It has an instance with an addition to one of its parts.
+TEST_F(TwoDocumentsTest, AMachineIsMovedToADocumentThatHasItAlready)
+{
+    Document machine = make<Tank>("Machine");
+    machine->toObject()->add(make<Tank>("Pump").get());
+    part(machine)->toObject()->add(make<Tank>("Motor").get());
+    machine->toObject()->add(part(machine)->toObject()->instantiate().get());
+    part(machine->toObject()->getExtension(1))->toObject()->add(make<Gauge>("Thermometer").get());
+    ASSERT_TRUE(save(machine, path("machine")));
+    for (Document* const document : {&m_a, &m_b}) {
+        machine = nullptr;
+        open(machine, "machine");
+        (*document)->toObject()->add(machine.get());
+        ASSERT_TRUE(save(*document, path(document == &m_a ? "a" : "b")));
+        *document = nullptr;
+    }
+    machine = nullptr;
+    open(m_a, "a");
+    open(m_b, "b");
+    Document const moved = part(m_b);
+    m_b->toObject()->remove(moved.get());
+    EXPECT_TRUE(m_a->toObject()->add(moved.get()));
+    QvExtension* const thermometer = part(part(moved->toObject()->getExtension(1)));
+    EXPECT_FALSE(
+        thermometer->getContentID().isRawIDSame(part(part(part(m_a)->toObject()->getExtension(1)))->getContentID()));
+}
+
+TEST_F(TwoDocumentsTest, APointerWaitsForItsPartAlthoughTheTwinFromACopiedFileIsThere)
+{
+    m_a->toObject()->add(make<Tank>("Part").get());
+    ASSERT_TRUE(save(m_a, path("a")));
+    std::filesystem::copy_file(path("a"), path("b"));
+    open(m_b, "b");
+    Document const reader = make<Tank>("Reader");
+    pointerOf(*reader).setValue(part(m_a));
+    auto const moveTo = [&](char const* file, Document const& from) {
+        Document const moved = part(from), document = make<Tank>(file);
+        from->toObject()->remove(moved.get());
+        document->toObject()->add(moved.get());
+        ASSERT_TRUE(save(document, path(file)));
+    };
+    moveTo("c", m_a);
+    moveTo("d", m_b);
+    Document twin, meant;
+    open(twin, "d");
+    EXPECT_EQ(pointerOf(*reader).getValue(), nullptr);
+    open(meant, "c");
+    EXPECT_EQ(pointerOf(*reader).getValue(), part(meant));
 }
 
 TEST_F(TwoDocumentsTest, AMovedPartIsFoundByItsFormerIDAndByThatOfItsPlace)
@@ -497,6 +666,38 @@ TEST_F(QvObjectSerializerTest, OnlyDefinitionsAreSavedWhereTheyCannotChangeMeanw
         EXPECT_FALSE(QvObjectSerializer(definition->toObject()).save(stream, "x", 0));
     }).join();
     EXPECT_TRUE(save(definition, path("a")));
+}
+
+/// A window drops its document on its own thread, and then asks the simulation thread to go on with the file.
+TEST_F(QvObjectSerializerTest, ADocumentThatAnotherThreadHasClosedIsNotInMemory)
+{
+    TestApplication application;
+    auto tank = make<Tank>("Tank");
+    std::stringstream snapshot;
+    ASSERT_TRUE(save(tank, path("a")));
+    ASSERT_TRUE(QvObjectSerializer(tank->toObject()).save(snapshot, path("a"), 0));
+    auto const editAndClose = [&] {
+        application->add(tank.get());
+        tank->setName("Edited");
+        application->remove(tank.get());
+        std::thread([&] { tank = nullptr; }).join();
+    };
+
+    editAndClose();
+    tank = load(path("a"));
+    ASSERT_TRUE(tank);
+    EXPECT_EQ(tank->getName(), "Tank");
+
+    editAndClose();
+    QvObjectSerializer undo;
+    ASSERT_TRUE(undo.load(snapshot, path("a"), 0));
+    tank = undo.getObject();
+    undo.setObject(nullptr);
+    EXPECT_EQ(tank->getContentID().getFile(), path("a"));
+    EXPECT_TRUE(save(tank, path("a")));
+
+    editAndClose();
+    EXPECT_TRUE(save(make<Tank>("Other"), path("a")));
 }
 
 TEST_F(QvObjectSerializerTest, AnObjectLeavesItsPlaceOnlyWhileItIsWritten)

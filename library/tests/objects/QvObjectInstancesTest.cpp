@@ -166,6 +166,40 @@ TEST_F(QvObjectInstances, KeepAllTheirChildrenInTheRegistryWhenOneComesFromAnoth
     EXPECT_EQ(findLost(*m_instance), "");
 }
 
+TEST_F(QvObjectInstances, GiveTheirPartsNewIDsAlsoInsideAnAddition)
+{
+    auto const addition = makeBox("addition");
+    m_instance->add(addition);
+    Qv::QvSmartPtr<QvExtension> const part(find("second"));
+    m_instance->remove(part);
+    addition->add(part);
+    m_instance->_setContentID(QvContentID::createUnique());
+    EXPECT_THAT(part->getContentID().getAncestors(), ElementsAre(m_instance->getContentID(), m_second->getContentID()));
+}
+
+TEST_F(QvObjectInstances, TellPartsThatWereMovedFromTheirCounterparts)
+{
+    auto const document = makeBox("document");
+    document->add(m_instance);
+    auto const move = [](Qv::QvSmartPtr<QvExtension> const& part, QvExtension* to) {
+        part->getOwner()->remove(part);
+        part->setName("moved");
+        to->toObject()->add(part);
+    };
+    // A part of another instance into the definition.
+    auto const other = m_definition->instantiate();
+    move(other->findExtensionByName("second", false), m_definition.get());
+    m_instance->sync();
+    EXPECT_THAT(namesOf(*m_instance), ElementsAre("Crane", "box", "first", "second", "moved"));
+
+    // An original into an instance, of which an instance follows.
+    auto const copy = document->instantiate();
+    move(m_second, find("box"));
+    copy->sync();
+    copy->sync();
+    EXPECT_THAT(namesOf(*copy), ElementsAre("document", "Crane", "box", "first", "moved", "second", "moved"));
+}
+
 TEST_F(QvObjectInstances, HaveTheReferencesToAFormerOneOfWhichSomebodyKeepsAPart)
 {
     auto const valve = makePump("valve");
