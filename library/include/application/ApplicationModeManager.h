@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Qv/QvArray.h"
+#include "QvPlatform/QvUuid.h"
 #include "application/eApplicationMode.h"
 #include "events/EventId.h"
 #include "events/EventListenerList.h"
@@ -19,8 +20,10 @@ class SystemProcessesMonitor;
 
 /// Changes the application mode on every process of the simulation, in steps that the master leads: every process
 /// prepares and reports, then every process waits for the consent of its subscribers and reports, then the master
-/// switches. The other processes take the master's mode from its frames. There is no time-out. When a process joins
-/// meanwhile, the change starts over with it.
+/// switches. The other processes take the master's mode from its frames.
+///
+/// There is no time-out, but a change starts over when a process joins or is lost. A request for editing mode, where
+/// people resolve what holds a change back, replaces any other change.
 ///
 /// The application module owns it. Belongs to the simulation thread.
 class ApplicationModeManager
@@ -64,13 +67,17 @@ private:
     /// have missed reports.
     bool leadOrGiveUp();
     void startTransition(eApplicationMode mode);
+    void startOver();
+    void endTransition();
     void onPrepare(EventData const& data);
     void send(EventId event, EventData const& data) const;
+    void report(EventId event) const;
     /// True when the report is the last one that the phase waits for.
-    bool countReport(Phase phase);
+    bool countReport(Phase phase, EventData const& report);
     template <class Call>
     void callSubscribers(char const* operation, Call const& call);
     std::vector<Monitoring::QvProcessID> getProcesses() const;
+    bool haveProcessesChanged() const;
 
     Qv::QvArray<QvSmartInterface<IApplicationSequence>> m_subscribers;
     QvSmartInterface<SystemProcessesMonitor> m_systemProcessesMonitor;
@@ -83,6 +90,8 @@ private:
     QvApplication* m_application = nullptr;
     Phase m_phase = Phase::kIdle;
     std::vector<Monitoring::QvProcessID> m_awaitedProcesses;
+    /// Of the change that this process takes part in. Reports name it: late ones do not count for the next change.
+    QvUuid m_changeID = QvUuid::NullUuid();
 };
 
 } // namespace QvSim

@@ -29,12 +29,14 @@ bool isMode(std::int32_t mode)
     return static_cast<std::uint32_t>(mode) <= static_cast<std::uint32_t>(eApplicationMode::kPlayback);
 }
 
-using Processes = std::vector<Monitoring::QvProcessID>;
-
-bool isAnyMissing(Processes const& processes, Processes const& others)
+/// Null from processes of older versions, which do not name the change.
+QvUuid readChangeID(EventData const& data)
 {
-    return std::any_of(processes.begin(), processes.end(),
-        [&](auto const& process) { return std::find(others.begin(), others.end(), process) == others.end(); });
+    QvUuid id = QvUuid::NullUuid();
+    if (data._getRemainingSize() > 0) {
+        data >> id;
+    }
+    return id;
 }
 
 } // namespace
@@ -57,7 +59,9 @@ void ApplicationModeManager::onAddToApplication(QvApplication* application)
                 << events.registerListener(kStartEvent,
                        EventManager::Callback([this](EventData const&) { m_transitionStartPending = true; }))
                 << events.registerListener(kCompletedEvent, this,
-                       &ApplicationModeManager::_processApplicationModeTransitionCompletedNotification);
+                       &ApplicationModeManager::_processApplicationModeTransitionCompletedNotification)
+                << events.registerListener(QvApplication::kNewNetworkApplicationAddedEvent,
+                       EventManager::Callback([this](EventData const&) { startOver(); }));
 }
 
 void ApplicationModeManager::onRemoveFromApplication(QvApplication*)
@@ -87,8 +91,7 @@ bool ApplicationModeManager::leadOrGiveUp()
     if (m_application->isMaster()) {
         return true;
     }
-    m_phase = Phase::kIdle;
-    m_transitionInProgress = false;
+    endTransition();
     return false;
 }
 
@@ -104,10 +107,15 @@ void ApplicationModeManager::_processApplicationModeChangeRequest(EventData cons
         Qv::LogError("QvApplication: the application is in an invalid mode %d\n", current);
         return;
     }
-    // A change in progress refuses new requests, unless it waits for a process that has gone: that one never reports.
-    bool const isBusy = m_transitionInProgress && !isAnyMissing(m_awaitedProcesses, getProcesses());
-    if (isMode(requested) && requested != current && !isBusy) {
-        startTransition(static_cast<eApplicationMode>(requested));
+    auto const mode = static_cast<eApplicationMode>(requested);
+    bool const isReplacement = mode == eApplicationMode::kEditing && m_requestedMode != eApplicationMode::kEditing;
+    if (!isMode(requested) || (m_transitionInProgress && !isReplacement)) {
+        return;
+    }
+    if (requested != current) {
+        startTransition(mode);
+    } else {
+        endTransition();
     }
 }
 
@@ -121,42 +129,72 @@ void ApplicationModeManager::startTransition(eApplicationMode mode)
     m_preparationPending = false;
     m_transitionStartPending = false;
     m_requestedMode = mode;
+    m_changeID = QvUuid();
     EventData data;
-    data << static_cast<std::int32_t>(mode);
+    data << static_cast<std::int32_t>(mode) << m_changeID;
     send(kPrepareEvent, data);
+}
+
+/// For a process that has joined during a change, which has not heard of it, and for one that is lost and never
+/// reports.
+void ApplicationModeManager::startOver()
+{
+    if (leadOrGiveUp() && m_transitionInProgress) {
+        startTransition(m_requestedMode);
+    }
+}
+
+void ApplicationModeManager::endTransition()
+{
+    m_transitionInProgress = false;
+    m_phase = Phase::kIdle;
 }
 
 void ApplicationModeManager::onPrepare(EventData const& data)
 {
     std::int32_t requested = -1;
     data >> requested;
-    if (isMode(requested)) {
+    QvUuid const changeID = readChangeID(data);
+    // The master may have replaced the change since it sent this event.
+    bool const isReplaced = leadOrGiveUp() && m_transitionInProgress && changeID != m_changeID;
+    if (isMode(requested) && !isReplaced) {
         m_requestedMode = static_cast<eApplicationMode>(requested);
+        m_changeID = changeID;
         m_preparationPending = true;
         m_transitionStartPending = false;
     }
 }
 
-void ApplicationModeManager::_processPreApplicationModeChangeActionDoneNotification(EventData const&)
+void ApplicationModeManager::_processPreApplicationModeChangeActionDoneNotification(EventData const& data)
 {
-    if (countReport(Phase::kPreparing)) {
+    if (countReport(Phase::kPreparing, data)) {
         m_phase = Phase::kTransition;
         send(kStartEvent, EventData());
     }
 }
 
-void ApplicationModeManager::_processApplicationModeTransitionCompletedNotification(EventData const&)
+void ApplicationModeManager::_processApplicationModeTransitionCompletedNotification(EventData const& data)
 {
-    if (countReport(Phase::kTransition)) {
-        m_phase = Phase::kIdle;
-        m_transitionInProgress = false;
+    if (countReport(Phase::kTransition, data)) {
+        endTransition();
         m_application->_setApplicationMode(m_requestedMode);
     }
 }
 
-bool ApplicationModeManager::countReport(Phase phase)
+void ApplicationModeManager::report(EventId event) const
 {
-    if (!leadOrGiveUp() || m_phase != phase || ++m_reportCount < getProcesses().size()) {
+    EventData data;
+    data << m_changeID;
+    send(event, data);
+}
+
+bool ApplicationModeManager::countReport(Phase phase, EventData const& report)
+{
+    if (!leadOrGiveUp() || m_phase != phase) {
+        return false;
+    }
+    QvUuid const changeID = readChangeID(report);
+    if ((!changeID.isNull() && changeID != m_changeID) || ++m_reportCount < m_awaitedProcesses.size()) {
         return false;
     }
     m_reportCount = 0;
@@ -168,15 +206,20 @@ std::vector<Monitoring::QvProcessID> ApplicationModeManager::getProcesses() cons
     return m_systemProcessesMonitor ? m_systemProcessesMonitor->getProcesses() : std::vector<Monitoring::QvProcessID>{};
 }
 
+bool ApplicationModeManager::haveProcessesChanged() const
+{
+    auto const processes = getProcesses();
+    return !std::is_permutation(
+        processes.begin(), processes.end(), m_awaitedProcesses.begin(), m_awaitedProcesses.end());
+}
+
 void ApplicationModeManager::update()
 {
     if (!m_application) {
         return;
     }
-    // A process that joins during a change has not heard of it and would never report.
-    if (m_transitionInProgress && leadOrGiveUp() && isAnyMissing(getProcesses(), m_awaitedProcesses)) {
-        startTransition(m_requestedMode);
-        return;
+    if (m_transitionInProgress && haveProcessesChanged()) {
+        startOver();
     }
     if (!m_preparationPending && !m_transitionStartPending) {
         return;
@@ -187,7 +230,7 @@ void ApplicationModeManager::update()
             subscriber.doPreApplicationModeChangeAction(current, m_requestedMode);
         });
         m_preparationPending = false;
-        send(kPreparedEvent, EventData());
+        report(kPreparedEvent);
         return;
     }
 
@@ -197,7 +240,7 @@ void ApplicationModeManager::update()
     });
     if (isAgreed) {
         m_transitionStartPending = false;
-        send(kCompletedEvent, EventData());
+        report(kCompletedEvent);
     }
 }
 
