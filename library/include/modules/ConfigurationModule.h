@@ -30,10 +30,13 @@ class ConfigurationsState;
 
 /// Runs the configurations of an application: it activates and deactivates them as they ask for it, once a frame. Each
 /// process does so on its own and tells the master, who lets the application's mode change only while all processes
-/// have the same configurations active. One of the application's own modules.
+/// have the same configurations active. Where they differ although they were asked for the same, the master tells them
+/// what is active, and they follow. One of the application's own modules.
+///
+/// All processes hear of requests in editing mode only. Elsewhere requests wait, and keep no mode from changing.
 ///
 /// A process that joins has the configurations as their files have them. All others tell it at once which are active,
-/// and it follows them, also when it is the master. When the master restores a state, the others follow.
+/// and it follows them, also when it is the master.
 class ConfigurationModule : public QvSim::ISimulatorModule, public QvSim::IApplicationInternal
 {
 public:
@@ -74,9 +77,11 @@ private:
     void sendStatuses() const;
     Configuration* findConfiguration(QvSim::QvContentID const& id) const;
     void followOthers();
-    void sendRestored() const;
-    void readRestored(QvSim::EventData const& data);
-    void followRestored();
+    void leadOthers();
+    bool isAnyOtherActive() const;
+    void tellWhatIsActive() const;
+    void readWhatIsActive(QvSim::EventData const& data);
+    void followMaster();
     std::size_t countSlaves() const;
     bool hasStatusesOfLostProcesses() const;
     bool isSynchronized(QvSim::QvSmartInterface<Configuration> const& configuration, std::size_t slaveCount) const;
@@ -98,9 +103,11 @@ private:
     /// The first statuses of each of these processes, by content id. Kept until the next frame, because the
     /// configurations may come with the same events.
     std::vector<std::pair<QvSim::QvContentID, Status>> m_firstStatuses;
-    /// Whether configurations that are not in the content yet were active in the state that the master has restored. A
-    /// restored state may show a hidden object, which comes here with a later event.
-    std::vector<std::pair<QvSim::QvContentID, bool>> m_restored;
+    /// In this frame the master finds out whether the others have the same configurations active.
+    bool m_mustCompareStatuses = false;
+    /// Whether configurations that are not in the content yet are active on the master. A restored state may show a
+    /// hidden object, which comes here with a later event.
+    std::vector<std::pair<QvSim::QvContentID, bool>> m_activeOnMaster;
 };
 
 } // namespace QvContent

@@ -36,14 +36,14 @@ QvSim::EventId const kRequestEvent =
 /// How many configurations, the name of the process and a record for each configuration.
 QvSim::EventId const kStatusEvent =
     EventManagerInternal::createInternalEventId("ConfigurationModule: Synchronization Status");
-/// What is active after the master has restored a state: a record for each configuration.
-QvSim::EventId const kRestoredEvent =
+/// What is active on the master: a record for each configuration.
+QvSim::EventId const kActiveEvent =
     EventManagerInternal::createInternalEventId("ConfigurationModule: Restored Configurations");
 
 /// The runtime id, "Activate" and "Activated".
 constexpr std::size_t kRecordSize = 2 * sizeof(std::uint64_t) + 2;
 /// The runtime id and "Activated".
-constexpr std::size_t kRestoredRecordSize = kRecordSize - 1;
+constexpr std::size_t kActiveRecordSize = kRecordSize - 1;
 
 std::pair<bool, bool> statusOf(Configuration const& configuration)
 {
@@ -99,7 +99,7 @@ void ConfigurationModule::onRemoveFromApplication(QvSim::QvApplication* applicat
 {
     mStatuses.clear();
     m_newConfigurations.clear();
-    m_restored.clear();
+    m_activeOnMaster.clear();
     mState->removeDispatcher(application->getContentDispatcher());
     mEventListeners.unregister();
     application->remove(mSequenceController.getExtension());
@@ -112,7 +112,7 @@ void ConfigurationModule::registerEventListeners()
     mEventListeners << events.registerListener(kRequestEvent,
                            [this](EventData const&) { mStatusRequested |= !getApplication()->isMaster(); })
                     << events.registerListener(kStatusEvent, this, &ConfigurationModule::_processSynchronizationEvents)
-                    << events.registerListener(kRestoredEvent, this, &ConfigurationModule::readRestored)
+                    << events.registerListener(kActiveEvent, this, &ConfigurationModule::readWhatIsActive)
                     << events.registerListener(
                            QvSim::QvApplication::kNewNetworkApplicationAddedEvent, [this](EventData const&) {
                                m_heardProcesses.clear();
@@ -174,12 +174,12 @@ void ConfigurationModule::onPreUpdate(eApplicationMode)
     Qv::AllSteps steps;
     steps.run([&] { followOthers(); });
     if (mConfigurationsChanged) {
-        steps.run([&] { followRestored(); });
+        steps.run([&] { followMaster(); });
     }
     bool const hadRequests = mState->hasRequests();
     steps.run([&] { mState->processRequests(false); });
-    if (mState->takeRestored() && getApplication()->isMaster()) {
-        sendRestored();
+    if (getApplication()->isMaster()) {
+        leadOthers();
     }
     if ((hadRequests && !mState->hasRequests()) || mConfigurationsChanged || mStatusRequested) {
         _sendSynchronizationEvent();
@@ -191,13 +191,16 @@ void ConfigurationModule::onPreUpdate(eApplicationMode)
     }
     if (mState->isEditing()) {
         m_newConfigurations.clear();
-        m_restored.clear();
+        m_activeOnMaster.clear();
     }
     steps.finish();
 }
 
 void ConfigurationModule::onApplicationModeChange(eApplicationMode previous, eApplicationMode next)
 {
+    // The others may not have heard of the last requests in editing mode.
+    mStatusRequested = true;
+    m_mustCompareStatuses = true;
     if (next == eApplicationMode::kEditing) {
         mState->onStartingEditing();
         return;
@@ -213,6 +216,7 @@ void ConfigurationModule::onApplicationModeChange(eApplicationMode previous, eAp
 
 void ConfigurationModule::doPreApplicationModeChangeAction(eApplicationMode, eApplicationMode)
 {
+    m_mustCompareStatuses = true; // Also those that could not follow before may do so now.
     _sendSynchronizationEvent();
 }
 
@@ -221,8 +225,7 @@ bool ConfigurationModule::canApplicationModeChange(eApplicationMode, eApplicatio
     if (!getApplication()->isMaster()) {
         return true;
     }
-    // The change into editing mode does not need equal configurations. Slaves carry out requests only in that mode, so
-    // a difference would prevent the change for ever.
+    // The change into editing mode does not need equal configurations: there people can end a difference that stays.
     bool const isStartingEditing = next == eApplicationMode::kEditing && !mState->isEditing();
     bool const isReady = (isStartingEditing || _areConfigurationsSynchronized()) && !mState->hasRequests();
     if (hasStatusesOfLostProcesses()) {
@@ -284,7 +287,10 @@ void ConfigurationModule::_processSynchronizationEvents(EventData const& data)
         }
         auto* const configuration = findConfiguration(id);
         if (configuration && getApplication()->isMaster()) {
-            mStatuses[configuration][process] = status;
+            // A status that comes again gets no second answer: that process cannot follow.
+            auto const [known, isNew] = mStatuses[configuration].try_emplace(process, status);
+            m_mustCompareStatuses |= isNew || known->second != status;
+            known->second = status;
         }
     }
 }
@@ -315,40 +321,62 @@ void ConfigurationModule::followOthers()
     }
 }
 
-void ConfigurationModule::sendRestored() const
+/// Tells the other processes what is active on this one, the master, when they would not hear of it otherwise.
+void ConfigurationModule::leadOthers()
+{
+    bool const mustCompare = std::exchange(m_mustCompareStatuses, false);
+    if (mState->takeUntoldChanges() || (mustCompare && isAnyOtherActive())) {
+        tellWhatIsActive();
+    }
+}
+
+/// True when another process has other configurations active for good: in editing mode the master's frames end any
+/// difference in what is asked for.
+bool ConfigurationModule::isAnyOtherActive() const
+{
+    return std::any_of(mStatuses.begin(), mStatuses.end(), [this](auto const& entry) {
+        Status const expected = statusOf(*entry.first);
+        return std::any_of(entry.second.begin(), entry.second.end(), [&](auto const& known) {
+            Status const& status = known.second;
+            return status.second != expected.second && (!mState->isEditing() || status.first == expected.first);
+        });
+    });
+}
+
+void ConfigurationModule::tellWhatIsActive() const
 {
     EventData data;
     for (auto const& configuration : mState->getConfigurations()) {
         auto const [first, second] = configuration.getExtension()->getContentID().getRuntimeIDAsWords();
         data << first << second << configuration->getActivatedField().getValue();
     }
-    EventManagerInternal::sendEventRemotely(kRestoredEvent, data);
+    EventManagerInternal::sendEventRemotely(kActiveEvent, data);
 }
 
-void ConfigurationModule::readRestored(EventData const& data)
+void ConfigurationModule::readWhatIsActive(EventData const& data)
 {
     if (getApplication()->isMaster()) {
         return;
     }
-    m_restored.clear();
-    while (data._getRemainingSize() >= kRestoredRecordSize) {
+    m_activeOnMaster.clear();
+    while (data._getRemainingSize() >= kActiveRecordSize) {
         std::uint64_t first = 0;
         std::uint64_t second = 0;
         bool isActive = false;
         data >> first >> second >> isActive;
-        m_restored.emplace_back(QvSim::QvContentID::createFromWords(first, second), isActive);
+        m_activeOnMaster.emplace_back(QvSim::QvContentID::createFromWords(first, second), isActive);
     }
     mStatusRequested = true;
-    followRestored();
+    followMaster();
 }
 
-void ConfigurationModule::followRestored()
+void ConfigurationModule::followMaster()
 {
     std::map<QvSim::QvSmartInterface<Configuration>, bool> present;
-    std::erase_if(m_restored, [&](auto const& restored) {
-        Configuration* const configuration = findConfiguration(restored.first);
+    std::erase_if(m_activeOnMaster, [&](auto const& told) {
+        Configuration* const configuration = findConfiguration(told.first);
         if (configuration) {
-            present.emplace(configuration, restored.second);
+            present.emplace(configuration, told.second);
         }
         return configuration != nullptr;
     });
@@ -409,7 +437,9 @@ bool ConfigurationModule::isSynchronized(
     Status const expected = statusOf(*configuration);
     bool areSame = true;
     for (auto const& [process, status] : statuses) {
-        if (status != expected) {
+        bool const isSame =
+            status.second == expected.second && (status.first == expected.first || !mState->isEditing());
+        if (!isSame) {
             areSame = false;
             Qv::LogDebug("ConfigurationModule::_areConfigurationsSynchronized() : Configuration <%s> is not "
                          "synchronized on process <%s>. Actual = <%s, %s>, Expected = <%s, %s>.\n",

@@ -6,6 +6,7 @@
 #include "Qv/HoldIfOwned.h"
 #include "QvPlatform/Log.h"
 #include "ReferenceIndex.h"
+#include "distribution/UnownedChanges.h"
 
 #include <algorithm>
 #include <utility>
@@ -78,7 +79,7 @@ void ConfigurationsState::onAddConfiguration(Configuration* configuration)
 
 void ConfigurationsState::onRestored(Configuration* configuration)
 {
-    m_isRestored = true;
+    m_hasUntoldChanges = true;
     resume(*configuration);
     Qv::AllSteps steps;
     enter(*configuration, steps);
@@ -185,6 +186,7 @@ void ConfigurationsState::processRequests(bool force)
     }
     if (!force && !mEditing) {
         letRequestsWait(steps);
+        m_hasUntoldChanges |= mHasRequests; // These are carried out now.
     }
     processTurns(steps);
     steps.finish();
@@ -218,23 +220,40 @@ void ConfigurationsState::processTurns(Qv::AllSteps& steps)
 
 void ConfigurationsState::follow(std::map<QvSim::QvSmartInterface<Configuration>, bool> const& wanted)
 {
-    Qv::DepthGuard const applying(mApplyingCount);
-    Qv::AllSteps steps;
-    for (bool const on : {false, true}) { // Switches off first: an active configuration could prevent an activation.
-        Configurations switched;
-        for (auto const& [configuration, isOn] : wanted) {
-            if (isOn == on) {
-                switched.insert(configuration);
-            }
-        }
-        for (auto const& configuration : inCommonOrder(switched)) {
-            if (isInContent(*configuration) && configuration->isActive() != on) {
-                steps.run([&] { configuration->m_activate = on; });
-                steps.run([&] { processRequests(true); });
-            }
+    Configurations switched[2];
+    for (auto const& [configuration, isOn] : wanted) {
+        if (configuration->isActive() != isOn) {
+            switched[isOn].insert(configuration);
+            clearRequests(configuration.get());
         }
     }
+    // Neither what waits here nor what the configurations ask of each other is carried out.
+    Requests const waiting = getRequests();
+    setRequests({});
+    Qv::AllSteps steps;
+    for (bool const isOn : {false, true}) { // Switches off first: an active configuration could prevent an activation.
+        for (auto const& configuration : inCommonOrder(switched[isOn])) {
+            switchTo(*configuration, isOn, steps);
+        }
+    }
+    setRequests(waiting);
     steps.finish();
+}
+
+void ConfigurationsState::switchTo(Configuration& configuration, bool on, Qv::AllSteps& steps)
+{
+    if (!isInContent(configuration)) {
+        return;
+    }
+    configuration.m_errors.clear();
+    steps.run([&] {
+        Qv::DepthGuard const applying(mApplyingCount);
+        on ? switchOn(&configuration) : deactivate(&configuration);
+    });
+    steps.run([&] { configuration._updateExtensionErrors(); });
+    // In editing mode the master may still be asked for what it has refused: its next frame says so.
+    QvSim::UnownedChanges const scope;
+    steps.run([&] { configuration.m_activate = on; });
 }
 
 void ConfigurationsState::refuseRequests()

@@ -53,8 +53,9 @@ public:
     /// configuration is active from now on if it was in the restored state. Nothing is applied or taken back, because
     /// the other content is restored, too.
     void onRestored(Configuration* configuration);
-    /// True if onRestored() was called since the last call of this function.
-    bool takeRestored() { return std::exchange(m_isRestored, false); }
+    /// True if configurations were switched, since the last call of this function, in a way that other processes do not
+    /// hear of: by a restored state, or by requests that were carried out outside editing mode.
+    bool takeUntoldChanges() { return std::exchange(m_hasUntoldChanges, false); }
 
     Configurations const& getConfigurations() const { return mConfigurations; }
 
@@ -73,7 +74,8 @@ public:
     /// Carries out the requests. Once a frame without `force`: then they wait outside editing mode. With it for events
     /// that cannot wait.
     void processRequests(bool force);
-    /// Switches the configurations on or off as other processes have them, in every mode, with those that they switch.
+    /// Switches the configurations on or off as other processes have them, in every mode and whatever asks for
+    /// activation here. Those that are not named stay as they are.
     void follow(std::map<QvSim::QvSmartInterface<Configuration>, bool> const& wanted);
     /// True while configurations are activated or deactivated.
     bool isApplyingConfigurations() const { return mApplyingCount > 0; }
@@ -116,6 +118,7 @@ private:
     static void resume(Configuration& configuration);
     void enter(Configuration& configuration, Qv::AllSteps& steps);
     void _enableObservers();
+    void switchTo(Configuration& configuration, bool on, Qv::AllSteps& steps);
     void refuseRequests();
     void letRequestsWait(Qv::AllSteps& steps);
     void processTurns(Qv::AllSteps& steps);
@@ -159,7 +162,7 @@ private:
     bool mProcessing = false;
     int mApplyingCount = 0;
     Configurations m_changedConfigurations;
-    bool m_isRestored = false;
+    bool m_hasUntoldChanges = false;
 };
 
 } // namespace QvContent

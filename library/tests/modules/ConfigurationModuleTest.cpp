@@ -115,7 +115,7 @@ TEST_F(ConfigurationModuleTest, TheModeChangesWhenAllProcessesHaveTheSameActive)
     EXPECT_TRUE(canChange());
 }
 
-TEST_F(ConfigurationModuleTest, EditingModeIsThereForWhatDiffersSinceTheSimulationStarted)
+TEST_F(ConfigurationModuleTest, ARequestOutsideEditingModeHoldsNoModeBack)
 {
     m_application->update();
     setProcessCount(2);
@@ -124,7 +124,7 @@ TEST_F(ConfigurationModuleTest, EditingModeIsThereForWhatDiffersSinceTheSimulati
     m_application->_setApplicationMode(eApplicationMode::kSimulating);
     activate(m_night); // This request has to wait, and the slaves are not told of it.
     EXPECT_TRUE(m_module->canApplicationModeChange(eApplicationMode::kSimulating, eApplicationMode::kEditing));
-    EXPECT_FALSE(m_module->canApplicationModeChange(eApplicationMode::kSimulating, eApplicationMode::kPlayback));
+    EXPECT_TRUE(m_module->canApplicationModeChange(eApplicationMode::kSimulating, eApplicationMode::kPlayback));
 }
 
 TEST_F(ConfigurationModuleTest, AProcessThatIsGoneStopsNoModeChange)

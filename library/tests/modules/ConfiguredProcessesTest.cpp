@@ -402,3 +402,104 @@ TEST(ConfiguredProcessesTest, NewcomersHaveTheSameActiveWhateverTheyAreAndWhoeve
         }
     }
 }
+
+/// "Night" and "Day" are rivals, and "Shift" switches "Night". Two processes ask for them in the same frame, while the
+/// mode changes or after that. Then a third one joins.
+TEST(ConfiguredProcessesTest, NoRequestLocksTheProcessesInAMode)
+{
+    if (!runsAlone()) {
+        return;
+    }
+    TemporaryFolder const folder;
+    std::string const path = makeSite(folder);
+    struct Case
+    {
+        char const* activeBefore;
+        /// By process.
+        char const* switched[2];
+    };
+    constexpr Case kCases[] = {
+        {"", {"Day", ""}},
+        {"", {"", "Day"}},
+        {"", {"Day", "Night"}},
+        {"", {"Night", "Day"}},
+        {"", {"Shift", "Day"}},
+        {"Shift", {"Shift", ""}},
+        {"Shift", {"", "Shift"}},
+        {"Shift", {"Night", "Day"}},
+        {"Shift", {"Day", "Shift"}},
+    };
+    constexpr eApplicationMode kModes[] = {
+        eApplicationMode::kSimulating, eApplicationMode::kPlayback, eApplicationMode::kEditing};
+    Shared<int> activeOnMaster;
+    auto const check = [&](JoinedApplications& processes, Case const& wanted, eApplicationMode first,
+                           int framesBefore) {
+        auto const configuration = [&](std::string const& name) -> QvContent::Configuration& {
+            return *QvSim::implementationAs<QvContent::Configuration>(
+                processes.application().findExtensionsByName(name, true)[0]);
+        };
+        auto const toggle = [&](std::string const& name) {
+            if (!name.empty()) {
+                auto& activate = configuration(name).getActivateField();
+                activate = !activate.getValue();
+            }
+        };
+        auto const runFrames = [&](int count) {
+            for (int frame = 0; frame < count; ++frame) {
+                processes.frame();
+            }
+        };
+        auto const expectSame = [&] {
+            runFrames(12);
+            processes.everywhere([&] {
+                int active = 0;
+                for (char const* const name : {"Day", "Night", "Shift"}) {
+                    active = 2 * active + configuration(name).getActivatedField().getValue();
+                }
+                if (processes.is(0)) {
+                    *activeOnMaster = active;
+                }
+                EXPECT_EQ(active, *activeOnMaster);
+            });
+        };
+        auto const changeMode = [&](eApplicationMode mode) {
+            processes.in(0, [&] { processes.application().setApplicationMode(mode); });
+            expectSame();
+            processes.everywhere([&] { EXPECT_EQ(processes.application().getApplicationMode(), mode); });
+        };
+        processes.bringFrames();
+        processes.joinAll(2);
+        processes.in(0, [&] {
+            processes.application().getSimulationFileManager()->loadObject(
+                path, "", QvMath::Matrix44T<double>::kIdentity);
+        });
+        changeMode(eApplicationMode::kEditing);
+        processes.in(0, [&] { toggle(wanted.activeBefore); });
+        expectSame();
+        processes.in(0, [&] { processes.application().setApplicationMode(first); });
+        runFrames(framesBefore);
+        for (int const process : {0, 1}) {
+            processes.in(process, [&] { toggle(wanted.switched[process]); });
+        }
+        expectSame();
+        processes.join(2);
+        processes.in(2, [&] {
+            processes.application().getApplicationContext().getEventManager()->sendEvent(
+                QvSim::QvApplication::kNewNetworkApplicationAddedEvent, QvSim::EventData() << 0u);
+        });
+        expectSame();
+        for (eApplicationMode const next : kModes) {
+            changeMode(next);
+        }
+    };
+    for (Case const& wanted : kCases) {
+        for (eApplicationMode const mode : kModes) {
+            for (int const frames : {4, 12}) {
+                SCOPED_TRACE(std::string(wanted.activeBefore) + "; " + wanted.switched[0] + "; " + wanted.switched[1] +
+                             "; " + std::to_string(static_cast<int>(mode)) + "; " + std::to_string(frames));
+                JoinedApplications::run(
+                    3, [&](JoinedApplications& processes) { check(processes, wanted, mode, frames); });
+            }
+        }
+    }
+}
