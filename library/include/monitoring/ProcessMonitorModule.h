@@ -85,6 +85,7 @@ private:
     void generateMeasurements(QvProcessInfo& info);
     void sendAliveNotice(double elapsed);
     void recreateSilentEventChannel(double elapsed);
+    void forgetJoin();
 
     std::map<QvProcessID, AliveProcess> m_processes;
     Timer::Timer m_noticeTimer;

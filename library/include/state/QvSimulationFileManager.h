@@ -52,7 +52,9 @@ public:
 
     /// Unloads all loaded objects.
     virtual void clean() = 0;
-    /// Null when the file cannot be loaded.
+    /// Null when the file cannot be loaded, and also when the name is taken: a loaded object has it or was loaded under
+    /// it, or somebody still holds an unloaded one of another type. Without a name the object gets the one in its file,
+    /// with a number when a loaded object has that.
     virtual QvObject* loadObject(
         std::string const& file, std::string const& name, QvMath::Matrix44T<double> const& transform) = 0;
     virtual bool unloadObject(std::string const& name) = 0;

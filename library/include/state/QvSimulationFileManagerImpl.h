@@ -144,6 +144,9 @@ public:
         std::string const& file, std::string const& name, QvUuid const& requestId, Matrix const& transform);
     bool _requestObjectUnload(std::string const& name, QvUuid const& requestId);
 
+    /// Reports what was loaded and unloaded since the last frame. For a process that leaves the network: the others
+    /// wait for its reports.
+    void _sendPendingStatuses();
     /// Unloads everything here only. For an application that has given up all its content, while other processes keep
     /// theirs.
     void _forgetContent();
@@ -226,7 +229,6 @@ private:
     void _processCancelLoadingEvent(EventData const& data);
     void _onNewNetworkApplicationAdded(EventData const& data);
     void setGlobalStatus(QvUuid const& requestId, AssetInfo& request, eLoadingStatus status);
-    void sendPendingStatuses();
     void confirmAbsence(QvUuid const& requestId);
     void endRequest(QvUuid const& requestId, QvObject const& object);
     void addReport(char const* failure, std::function<void(Listener&)> call);

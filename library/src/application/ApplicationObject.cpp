@@ -413,6 +413,9 @@ void ApplicationObject::removeContent(QvExtension* extension, Qv::AllSteps& step
         // A newer configuration may have replaced this one. Then only this one's channel is disabled: the network goes
         // on.
         if (network == m_networkConfiguration.get()) {
+            if (auto const files = QvSimulationFileManagerImpl::getFrom(getApplicationContext())) {
+                steps.run([&] { files->_sendPendingStatuses(); });
+            }
             _enableNetwork(false);
             m_networkConfiguration = {};
         } else {

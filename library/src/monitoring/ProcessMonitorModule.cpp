@@ -273,7 +273,17 @@ void ProcessMonitorModule::onExtensionRemoved(QvExtension* extension)
         _removeManagedExtension(extension);
     } else if (m_networkConfiguration.getExtension() == extension) {
         m_networkConfiguration = {};
+        forgetJoin();
     }
+}
+
+/// With its next network this process joins anew: until then it misses what the others send, and they miss what it
+/// sends.
+void ProcessMonitorModule::forgetJoin()
+{
+    m_newApplicationAnnounced = false;
+    m_eventChannelCountdown = kEventChannelPatience;
+    std::erase_if(m_knownCounts, [](auto const& known) { return known.first != QvProcessID::currentProcessID(); });
 }
 
 // Readiness

@@ -238,7 +238,7 @@ void QvSimulationFileManagerImpl::clean()
         QvWeakInterface<QvSimulationFileManagerImpl> const self(getProxy());
         getApplicationContext().executeLater([self] {
             if (self) {
-                self->sendPendingStatuses();
+                self->_sendPendingStatuses();
             }
         });
     }
@@ -248,7 +248,7 @@ void QvSimulationFileManagerImpl::clean()
 void QvSimulationFileManagerImpl::_leaveContent()
 {
     Qv::AllSteps steps;
-    steps.run([&] { sendPendingStatuses(); });
+    steps.run([&] { _sendPendingStatuses(); });
     // The requests go on without this process, which must not report that their objects are unloaded.
     m_index->forgetRequests();
     steps.run([&] { forEachLoadedName([this](std::string const& name) { _unloadObject(name, QvUuid::NullUuid()); }); });
@@ -261,6 +261,7 @@ void QvSimulationFileManagerImpl::_forgetContent()
     steps.run([&] { _leaveContent(); });
     for (auto& [id, request] : m_requests) {
         request.object = nullptr; // Somebody may still hold it.
+        request.yetToUnload.clear(); // What others announce to this process from now on is new to it.
         setGlobalStatus(id, request, eLoadingStatus::kUnloaded);
     }
     steps.run([&] { _clearPreLoadedObjects(); });

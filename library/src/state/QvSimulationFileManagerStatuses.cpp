@@ -130,7 +130,7 @@ void QvSimulationFileManagerImpl::_changeLocalLoadingStatus(
     steps.finish();
 }
 
-void QvSimulationFileManagerImpl::sendPendingStatuses()
+void QvSimulationFileManagerImpl::_sendPendingStatuses()
 {
     if (m_pendingStatuses.empty()) {
         return;
@@ -353,7 +353,7 @@ bool QvSimulationFileManagerImpl::_cancelLoading(QvUuid const& requestId)
 
 void QvSimulationFileManagerImpl::onPostUpdate()
 {
-    sendPendingStatuses();
+    _sendPendingStatuses();
     if (m_globalStatusesDirty && Timer::Time() - m_lastLossCheck >= kLossCheckPeriod) {
         m_lastLossCheck = Timer::Time();
         endWithoutLostProcesses();

@@ -20,17 +20,19 @@ namespace {
 
 /// Seconds.
 constexpr double kCheckPeriod = 1.0;
-/// Seconds after which other processes take over the content of a silent one and send it to newcomers. If the silent
-/// process was only busy, a newcomer gets the content twice and keeps what it got first.
+/// Seconds after which other processes take over the content of a silent one, or of one that has joined anew without
+/// it, and send it to newcomers. If the process was only busy, a newcomer gets the content twice and keeps what it got
+/// first.
 constexpr double kAdoptionDelay = 5.0;
 
 using Broadcaster = ExtensionBroadcasterImplementation;
 
-/// The events that bring an extension from another process, and the one that changes its id.
-std::array<std::int32_t, 3> followedEvents()
+/// The events that bring an extension from another process, the one that changes its id, and that of a process that
+/// joins.
+std::array<std::int32_t, 4> followedEvents()
 {
     return {Broadcaster::kPushExtensionEvent.getValue(), Broadcaster::kBringExtensionEvent.getValue(),
-        Broadcaster::kUpdateExtensionIdEvent.getValue()};
+        Broadcaster::kUpdateExtensionIdEvent.getValue(), QvApplication::kNewNetworkApplicationAddedEvent.getValue()};
 }
 
 /// The sender of an event is a text like "host:4711".
@@ -67,6 +69,10 @@ ContentOrigins::~ContentOrigins()
 
 void ContentOrigins::listenEvent(QvSimEvent const& event)
 {
+    if (event.ID() == QvApplication::kNewNetworkApplicationAddedEvent.getValue()) {
+        noteJoin(processOf(event));
+        return;
+    }
     ByteReader bytes(event.constData().data(), event.constData().size());
     auto const first = bytes.get<std::uint64_t>();
     auto const second = bytes.get<std::uint64_t>();
@@ -77,8 +83,22 @@ void ContentOrigins::listenEvent(QvSimEvent const& event)
             m_senders.insert(std::move(sender));
         }
     } else if (!event.isFromMe() && !bytes.hasFailed()) {
-        m_senders[{first, second}] = {processOf(event), {}};
+        m_senders[{first, second}] = {processOf(event), {}, {}};
     }
+}
+
+void ContentOrigins::noteJoin(Monitoring::QvProcessID const& process)
+{
+    for (auto& [id, sender] : m_senders) {
+        if (sender.process == process) {
+            sender.joinedAnew.emplace();
+        }
+    }
+}
+
+bool ContentOrigins::hasGivenUp(Sender const& sender)
+{
+    return sender.joinedAnew && Timer::Time() - *sender.joinedAnew >= kAdoptionDelay;
 }
 
 void ContentOrigins::followLosses(Devices const& devices)
@@ -106,7 +126,9 @@ void ContentOrigins::removeLost(Devices const& devices, Senders const& senders, 
         }
         bool const isReplaced = std::any_of(device + 1, devices.end(),
             [&](auto const& later) { return later->m_deviceID.isEqual((*device)->m_deviceID); });
-        if (!contains(alive, sender->second.process) && (isReplaced || monitor.hasLost(sender->second.process))) {
+        bool const isLost =
+            !contains(alive, sender->second.process) && (isReplaced || monitor.hasLost(sender->second.process));
+        if (isLost || hasGivenUp(sender->second)) {
             m_application.remove(device->getExtension());
         } else {
             m_senders.insert(*sender);
@@ -122,7 +144,7 @@ void ContentOrigins::adoptLost(Senders const& senders, SystemProcessesMonitor co
         if (extensions.empty() || implementationAs<IDevice>(extensions.front())) {
             continue;
         }
-        if (!monitor.hasLost(sender.process, kAdoptionDelay) ||
+        if (!(hasGivenUp(sender) || monitor.hasLost(sender.process, kAdoptionDelay)) ||
             !isMyTurn(sender, broadcaster.isPartial(extensions.front())) ||
             !broadcaster.adoptExtension(extensions.front())) {
             m_senders.emplace(id, sender);

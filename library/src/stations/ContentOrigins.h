@@ -17,7 +17,8 @@ namespace QvSim {
 class QvApplication;
 class SystemProcessesMonitor;
 
-/// Takes care of the content of processes that have ended.
+/// Takes care of the content of processes that have ended, or have joined anew without it: a process that has applied
+/// a setup has given up all that it had sent before.
 ///
 /// The devices of a silent process are removed after a minute, because the process may only be busy. A device is
 /// removed at once when another one with the same id has come since: then the process was started again.
@@ -35,7 +36,7 @@ public:
     ContentOrigins& operator=(ContentOrigins const&) = delete;
     ~ContentOrigins() override;
 
-    /// Notes which process has sent an extension.
+    /// Notes which process has sent an extension, and which has joined anew.
     void listenEvent(QvSimEvent const& event) override;
 
     /// Call it in every frame, with the devices of the application in the order of their arrival.
@@ -46,6 +47,8 @@ private:
     struct Sender
     {
         Monitoring::QvProcessID process;
+        /// When the process has joined since then. It sends the extension once more if it still has it.
+        std::optional<Timer::Time> joinedAnew;
         /// Since when this process, which has only a part of the extension, has left it to the others.
         std::optional<Timer::Time> leftToOthers;
     };
@@ -53,6 +56,8 @@ private:
     /// By the raw ids of the extensions.
     using Senders = std::map<std::pair<std::uint64_t, std::uint64_t>, Sender>;
 
+    void noteJoin(Monitoring::QvProcessID const& process);
+    static bool hasGivenUp(Sender const& sender);
     void removeLost(Devices const& devices, Senders const& senders, SystemProcessesMonitor const& monitor);
     void adoptLost(Senders const& senders, SystemProcessesMonitor const& monitor);
     static bool isMyTurn(Sender& sender, bool isPartial);

@@ -553,6 +553,42 @@ TEST_F(JoinedFileManagersTest, WhoStartsAfreshLeavesTheOthersTheirObjectsAndGets
     });
 }
 
+/// As when a master applies its setup again: its content loader unloads the object and loads it by the same request.
+/// The master leaves in the frame of the unload, and process 1 before it has heard the reports of the others.
+TEST_F(JoinedFileManagersTest, WhoStartsAfreshBringsAnObjectByTheSameRequest)
+{
+    QvUuid const request;
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        processes.joinAll(3);
+        Files files(processes);
+        auto const load = [&] { files->_requestObjectLoad(m_files.truck, "Crane", request, Matrix::kIdentity); };
+        processes.in(0, load);
+        expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
+        processes.in(0, [&] {
+            EXPECT_TRUE(files->unloadObject("Crane"));
+            processes.application()._reset();
+            load();
+        });
+        processes.in(1, [&] {
+            processes.application().update();
+            EXPECT_EQ(files.describe(), "");
+            processes.application()._reset();
+        });
+        processes.frame();
+        for (int const process : {0, 1}) {
+            processes.join(process);
+            processes.in(process, [&] {
+                EventData newcomer;
+                newcomer << static_cast<std::uint32_t>(getpid());
+                processes.application().getApplicationContext().getEventManager()->sendEvent(
+                    QvApplication::kNewNetworkApplicationAddedEvent, newcomer);
+            });
+            processes.frame();
+        }
+        expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
+    });
+}
+
 TEST_F(JoinedFileManagersTest, TheObjectsGoWithTheMasterAndNobodyWaitsForGoodForASlaveThatHasEnded)
 {
     JoinedApplications::run(3, [&](JoinedApplications& processes) {

@@ -594,6 +594,40 @@ TEST_F(JoinedStationsTest, DevicesGoWithTheProcessThatHasBroughtThem)
     });
 }
 
+/// A process that applies a setup gives up what it has brought: the others do without its devices, and bring it the
+/// rest.
+TEST_F(JoinedStationsTest, WhoStartsAfreshHasWhatTheOthersHave)
+{
+    TemporaryFolder const dataStore;
+    JoinedApplications::run(2, [&](JoinedApplications& processes) {
+        auto& service = *processes.application().getApplicationContext().getControlPresetsManager();
+        auto const runFrames = [&](double seconds) {
+            for (int frames = 0; frames < 8; ++frames) {
+                processes.clock.advance(seconds / 8);
+                processes.frame();
+            }
+        };
+        auto const expectDevices = [&](std::size_t count) {
+            processes.everywhere([&] {
+                EXPECT_EQ(service.getAvailableDevices().size(), count);
+                EXPECT_EQ(service.getControlPresets({}).size(), 1u);
+            });
+        };
+        processes.in(0, [&] { processes.application().setDataStorePath(dataStore.directory().toNativePath()); });
+        processes.joinAll(2);
+        processes.in(0, [&] {
+            service.createControlPreset("Mine");
+            IDevice::addDevice(&processes.application(), makeJoystick("1"));
+        });
+        runFrames(4);
+        expectDevices(1);
+        processes.in(0, [&] { processes.application()._reset(); });
+        processes.join(0);
+        runFrames(12);
+        expectDevices(0);
+    });
+}
+
 TEST_F(JoinedStationsTest, WhoHasNoStickLeavesTheOthersTheirs)
 {
     JoinedApplications::run(2, [&](JoinedApplications& processes) {

@@ -214,6 +214,23 @@ TEST_F(ProcessMonitorTest, AProcessThatIsHeardOfLateCountsAsJustAnnounced)
     EXPECT_EQ(announcements, 2);
 }
 
+/// As when a process applies its setup again.
+TEST_F(ProcessMonitorTest, WithANewNetworkAProcessJoinsAnew)
+{
+    int announcements = 0;
+    auto const announced = m_application->getApplicationContext().getEventManager()->registerListener(
+        QvApplication::kNewNetworkApplicationAddedEvent, [&](EventData const&) { ++announcements; });
+    for (int const expected : {2, 4}) {
+        Qv::QvSmartPtr<QvExtension> const network(addNetwork().getProxy());
+        receive({"b"});
+        receive({"late"});
+        receive({"b"});
+        runFor(0.5);
+        EXPECT_EQ(announcements, expected);
+        m_application->remove(network.get());
+    }
+}
+
 TEST_F(ProcessMonitorTest, AProcessThatWasStartedAgainCountsAnew)
 {
     monitor().setApplicationCount(3);
