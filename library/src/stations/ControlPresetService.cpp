@@ -205,6 +205,10 @@ bool ControlPresetModule::renameDeviceMapping(Mapping const& mapping, std::strin
 
 bool ControlPresetModule::map(Mapping const& mapping, Interface const& controlInterface, Device const& device)
 {
+    if (!controlInterface && !device) {
+        // A mapping that stays enabled would get back in the next frame what it is made for.
+        return unmap(mapping);
+    }
     return mapping &&
            sendEvent(ControlPresetEvents::kMapObjectsEvent, writeMapRequest(mapping, controlInterface, device));
 }

@@ -659,6 +659,20 @@ TEST_F(ControlPresetModuleTest, editsTheLinesOfAMapping)
     EXPECT_EQ(speed(), 0.75);
 }
 
+TEST_F(ControlPresetModuleTest, letsAMappingOntoNothingDriveNothing)
+{
+    Mapping const mapping = create("Mine")->getDeviceMappings()[0];
+    axis().setValue(0.5);
+    EXPECT_TRUE(service().map(mapping, {}, {}));
+    runFrames();
+    axis().setValue(0.75);
+    EXPECT_EQ(speed(), 0.5);
+    EXPECT_TRUE(service().map(mapping, levers, joystick));
+    runFrames();
+    axis().setValue(0.25);
+    EXPECT_EQ(speed(), 0.25);
+}
+
 TEST_F(ControlPresetModuleTest, answersAnyThreadWhilePresetsAreEdited)
 {
     Preset const preset = create("Mine");
