@@ -164,6 +164,9 @@ public:
 
     /// The observer is called with the field that changed, this one or a descendant. It is not called while the
     /// application simulates and no simulator module manages the extension of the field.
+    ///
+    /// An observer that sets another value cannot catch what the observers of that value throw: such an exception
+    /// reaches the caller who made the first change; see WholeWork.
     DelegateConnection addObserver(std::function<void(FieldBase const&)> observer) const;
     /// Called when the name, parent, description, dimension or metadata changes, here or below.
     DelegateConnection addPropertyObserver(std::function<void(FieldBase const&)> observer) const;

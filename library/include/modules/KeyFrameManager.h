@@ -16,7 +16,8 @@ class KeyFrameList;
 
 /// Stores the state of the simulation's content in named lists of key frames and brings it back. Content is what was
 /// added to the application with an implementation that is an IContent, and all that is below it; nothing else is kept.
-/// A state holds the connections too: store start states anew when the content has changed.
+/// A state holds the connections too: store start states anew when the content has changed. Levers stay where they are
+/// when a state is restored: a machine goes on as the state says until its lever moves.
 ///
 /// The application's context answers the manager. Belongs to the simulation thread, where callbacks run as well.
 /// Time-outs are in seconds; 0 waits for ever.

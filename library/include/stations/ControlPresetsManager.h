@@ -60,7 +60,7 @@ public:
     virtual bool renameDeviceMapping(Mapping const& mapping, std::string const& name) = 0;
     virtual bool renameControlPreset(Preset const& preset, std::string const& name) = 0;
     /// A preferred preset drives its control interface alone: a mapping of another preset is unmapped in the next
-    /// frame.
+    /// frame. Without a control interface and a device this is unmap().
     virtual bool map(Mapping const& mapping, Interface const& controlInterface, Device const& device) = 0;
     virtual bool unmap(Mapping const& mapping) = 0;
 
@@ -75,7 +75,8 @@ public:
 
     /// The presets that are made for the control interface; all presets when the handle is empty.
     virtual std::vector<Preset> getControlPresets(Interface const& controlInterface) const = 0;
-    /// An empty preset ends the preference.
+    /// An operator who has the machine keeps the preset that he has: the new one drives the machine when somebody takes
+    /// it again. An empty preset ends the preference, and that at once.
     virtual bool setPreferredControlPreset(Interface const& controlInterface, Preset const& preset) = 0;
     virtual bool canSetControlPresetAsPreferred(Interface const& controlInterface, Preset const& preset) const = 0;
     virtual Preset getPreferredControlPreset(Interface const& controlInterface) const = 0;
