@@ -73,6 +73,21 @@ private:
     /// By process.
     using Statuses = std::map<std::string, Status>;
 
+    struct NewConfiguration
+    {
+        /// When it was added.
+        Status status;
+        /// Only what each process says first counts: it may switch configurations later.
+        std::set<std::string> heardProcesses;
+    };
+
+    struct ReceivedStatus
+    {
+        QvSim::QvContentID configuration;
+        std::string process;
+        Status status;
+    };
+
     void registerEventListeners();
     void sendStatuses() const;
     Configuration* findConfiguration(QvSim::QvContentID const& id) const;
@@ -96,13 +111,11 @@ private:
     bool mConfigurationsChanged = false;
     /// A slave has to send its statuses in this frame.
     bool mStatusRequested = false;
-    /// Configurations that were added since the last editing mode, with their statuses at that time.
-    std::map<QvSim::QvSmartInterface<Configuration>, Status> m_newConfigurations;
-    /// Processes that have sent their statuses since a process joined last.
-    std::set<std::string> m_heardProcesses;
-    /// The first statuses of each of these processes, by content id. Kept until the next frame, because the
-    /// configurations may come with the same events.
-    std::vector<std::pair<QvSim::QvContentID, Status>> m_firstStatuses;
+    /// Configurations that were added since the last editing mode.
+    std::map<QvSim::QvSmartInterface<Configuration>, NewConfiguration> m_newConfigurations;
+    /// What came from other processes since the last frame. Kept until the next one, because the configurations may
+    /// come with the same events.
+    std::vector<ReceivedStatus> m_receivedStatuses;
     /// In this frame the master finds out whether the others have the same configurations active.
     bool m_mustCompareStatuses = false;
     /// Whether configurations that are not in the content yet are active on the master. A restored state may show a

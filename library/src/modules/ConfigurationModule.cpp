@@ -113,11 +113,8 @@ void ConfigurationModule::registerEventListeners()
                            [this](EventData const&) { mStatusRequested |= !getApplication()->isMaster(); })
                     << events.registerListener(kStatusEvent, this, &ConfigurationModule::_processSynchronizationEvents)
                     << events.registerListener(kActiveEvent, this, &ConfigurationModule::readWhatIsActive)
-                    << events.registerListener(
-                           QvSim::QvApplication::kNewNetworkApplicationAddedEvent, [this](EventData const&) {
-                               m_heardProcesses.clear();
-                               sendStatuses();
-                           });
+                    << events.registerListener(QvSim::QvApplication::kNewNetworkApplicationAddedEvent,
+                           [this](EventData const&) { sendStatuses(); });
 }
 
 void ConfigurationModule::onExtensionAdded(QvExtension* extension)
@@ -128,7 +125,7 @@ void ConfigurationModule::onExtensionAdded(QvExtension* extension)
         Qv::AllSteps steps;
         steps.run([&] { mState->onAddConfiguration(configuration); });
         if (mState->isInContent(*configuration)) {
-            m_newConfigurations[configuration] = statusOf(*configuration);
+            m_newConfigurations[configuration] = {statusOf(*configuration), {}};
         }
         steps.finish();
     }
@@ -274,7 +271,6 @@ void ConfigurationModule::_processSynchronizationEvents(EventData const& data)
     Qv::LogDebug("ConfigurationModule::_processSynchronizationEvents() : Received synchronization event from <%s> for "
                  "%d configurations.\n",
         process.c_str(), static_cast<int>(count));
-    bool const isFirst = m_heardProcesses.insert(process).second;
     count = std::min<std::uint64_t>(count, data._getRemainingSize() / kRecordSize);
     for (; count > 0; --count) {
         std::uint64_t first = 0;
@@ -282,9 +278,7 @@ void ConfigurationModule::_processSynchronizationEvents(EventData const& data)
         Status status;
         data >> first >> second >> status.first >> status.second;
         auto const id = QvSim::QvContentID::createFromWords(first, second);
-        if (isFirst) {
-            m_firstStatuses.emplace_back(id, status);
-        }
+        m_receivedStatuses.push_back({id, process, status});
         auto* const configuration = findConfiguration(id);
         if (configuration && getApplication()->isMaster()) {
             // A status that comes again gets no second answer: that process cannot follow.
@@ -307,11 +301,14 @@ Configuration* ConfigurationModule::findConfiguration(QvSim::QvContentID const& 
 void ConfigurationModule::followOthers()
 {
     std::map<QvSim::QvSmartInterface<Configuration>, bool> wanted;
-    for (auto const& [id, status] : std::exchange(m_firstStatuses, {})) {
+    for (auto const& [id, process, status] : std::exchange(m_receivedStatuses, {})) {
         Configuration* const configuration = findConfiguration(id);
         auto const entry = m_newConfigurations.find(configuration);
-        if (entry != m_newConfigurations.end() && entry->second == statusOf(*configuration) &&
-            entry->second.second != status.second) {
+        if (entry == m_newConfigurations.end() || !entry->second.heardProcesses.insert(process).second) {
+            continue;
+        }
+        Status const& added = entry->second.status;
+        if (added == statusOf(*configuration) && added.second != status.second) {
             wanted.emplace(configuration, status.second);
         }
     }

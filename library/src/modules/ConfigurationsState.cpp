@@ -227,8 +227,9 @@ void ConfigurationsState::follow(std::map<QvSim::QvSmartInterface<Configuration>
             clearRequests(configuration.get());
         }
     }
-    // Neither what waits here nor what the configurations ask of each other is carried out.
-    Requests const waiting = getRequests();
+    // Nothing that waits here is carried out. What the configurations ask of each other waits as well: the other
+    // processes have refused it, and try again when the conflict ends.
+    Requests waiting = getRequests();
     setRequests({});
     Qv::AllSteps steps;
     for (bool const isOn : {false, true}) { // Switches off first: an active configuration could prevent an activation.
@@ -236,6 +237,7 @@ void ConfigurationsState::follow(std::map<QvSim::QvSmartInterface<Configuration>
             switchTo(*configuration, isOn, steps);
         }
     }
+    waiting.activation.merge(mActivationRequests);
     setRequests(waiting);
     steps.finish();
 }
@@ -254,6 +256,7 @@ void ConfigurationsState::switchTo(Configuration& configuration, bool on, Qv::Al
     // In editing mode the master may still be asked for what it has refused: its next frame says so.
     QvSim::UnownedChanges const scope;
     steps.run([&] { configuration.m_activate = on; });
+    clearRequests(&configuration);
 }
 
 void ConfigurationsState::refuseRequests()

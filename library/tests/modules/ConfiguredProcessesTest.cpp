@@ -503,3 +503,88 @@ TEST(ConfiguredProcessesTest, NoRequestLocksTheProcessesInAMode)
         }
     }
 }
+
+/// "Day" is a rival of "Night", which "Shift" switches. Of the two rivals one is active, and the other one waits until
+/// the first is switched off.
+TEST(ConfiguredProcessesTest, ANewcomerSwitchesLikeTheOthers)
+{
+    if (!runsAlone()) {
+        return;
+    }
+    TemporaryFolder const folder;
+    std::string const path = makeSite(folder);
+    struct Case
+    {
+        std::vector<char const*> switchedBefore;
+        bool isNewcomerMaster;
+        eApplicationMode mode;
+        char const* switchedOff;
+        char const* active;
+    };
+    Case const cases[] = {
+        {{"Shift", "Day"}, false, eApplicationMode::kSimulating, "Shift", "Day"},
+        {{"Shift", "Day"}, true, eApplicationMode::kSimulating, "Shift", ""},
+        {{"Shift", "Night", "Day", "Night"}, false, eApplicationMode::kEditing, "Day", "Night"},
+        {{"Shift", "Night", "Day", "Night"}, true, eApplicationMode::kEditing, "Day", "Night"},
+    };
+    auto const check = [&](JoinedApplications& processes, Case const& wanted) {
+        auto const find = [&](char const* name) { return processes.application().findExtensionsByName(name, true)[0]; };
+        auto const configuration = [&](char const* name) -> QvContent::Configuration& {
+            return *QvSim::implementationAs<QvContent::Configuration>(find(name));
+        };
+        auto const toggle = [&](int process, char const* name) {
+            processes.in(process, [&] {
+                auto& activate = configuration(name).getActivateField();
+                activate = !activate.getValue();
+            });
+            for (int frame = 0; frame < 12; ++frame) {
+                processes.frame();
+            }
+        };
+        auto const changeMode = [&](int master, eApplicationMode mode) {
+            processes.in(master, [&] { processes.application().setApplicationMode(mode); });
+            for (int frame = 0; frame < 12; ++frame) {
+                processes.frame();
+            }
+        };
+        processes.bringFrames();
+        processes.joinAll(3);
+        processes.in(0, [&] {
+            processes.application().getSimulationFileManager()->loadObject(
+                path, "", QvMath::Matrix44T<double>::kIdentity);
+        });
+        changeMode(0, eApplicationMode::kEditing);
+        for (char const* const name : wanted.switchedBefore) {
+            toggle(1, name);
+        }
+        changeMode(0, eApplicationMode::kSimulating);
+        if (wanted.isNewcomerMaster) {
+            processes.crash(0);
+            processes.in(
+                3, [&] { processes.application().setCommunicationModel(QvSim::eCommunicationModel::kMaster); });
+        }
+        processes.join(3);
+        processes.in(3, [&] {
+            processes.application().getApplicationContext().getEventManager()->sendEvent(
+                QvSim::QvApplication::kNewNetworkApplicationAddedEvent, QvSim::EventData() << 0u);
+        });
+        processes.frame();
+        processes.frame();
+        processes.in(3, [&] { // As when it hears late of one of them.
+            QvSim::EventManagerInternal::sendEventLocally(
+                QvSim::QvApplication::kNewNetworkApplicationAddedEvent, QvSim::EventData() << 0u);
+        });
+        changeMode(wanted.isNewcomerMaster ? 3 : 0, wanted.mode);
+        toggle(1, wanted.switchedOff);
+        processes.everywhere([&] {
+            for (std::string const name : {"Day", "Night"}) {
+                EXPECT_EQ(configuration(name.c_str()).getActivatedField().getValue(), name == wanted.active) << name;
+            }
+            EXPECT_EQ(TestContent::pumpOf(find("Pump")).speed.getValue() == 2, *wanted.active != 0);
+        });
+    };
+    for (Case const& wanted : cases) {
+        SCOPED_TRACE(std::string(wanted.switchedOff) + (wanted.isNewcomerMaster ? ", master" : ", slave"));
+        JoinedApplications::run(4, [&](JoinedApplications& processes) { check(processes, wanted); });
+    }
+}
