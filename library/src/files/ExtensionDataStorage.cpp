@@ -221,6 +221,7 @@ void ExtensionData::loadExtensions(Archive& archive)
         }
     }
     if (m_extension) {
+        ParentScope const noParent(nullptr); // Who has waited for the extension may load other files.
         pushDataTo(m_extension.get());
         bindContentID(isInFile(archive) ? archive.getCurrentPath() : std::string());
     }

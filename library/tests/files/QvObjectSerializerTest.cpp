@@ -341,6 +341,20 @@ TEST_F(TwoDocumentsTest, APartThatIsDyingDoesNotLeaveItsPlace)
     EXPECT_EQ(m_a->getAllErrors(true), "");
 }
 
+TEST_F(TwoDocumentsTest, ADocumentThatIsOpenedWhileAnotherIsReadDoesNotComeIntoIt)
+{
+    ASSERT_TRUE(save(make<Tank>("Other"), path("other")));
+    m_a->toObject()->add(make<Gauge>("Lamp").get());
+    pointerOf(*m_b).setValue(part(m_a));
+    ASSERT_TRUE(save(m_a, path("a")));
+    m_a = nullptr;
+    Document other;
+    auto const observer = pointerOf(*m_b).addObserver([&](QvData::FieldBase const&) { open(other, "other"); });
+    open(m_a, "a");
+    ASSERT_TRUE(other);
+    EXPECT_FALSE(other->getOwner());
+}
+
 /// The object is read from its own file, which still has the part.
 TEST_F(TwoDocumentsTest, APartThatWasTakenOutOfAnObjectFromAnotherFileStaysAnother)
 {
