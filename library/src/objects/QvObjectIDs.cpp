@@ -171,7 +171,12 @@ QvContentID makePartID(QvContentID const& copy, QvContentID const& original, QvC
 {
     auto const [first, second] = mask(mask(getOwnIdentifier(part), original), copy);
     QvContentID id = QvContentID::createFromWords(first, second);
-    id.setFile(copy.getFile());
+    std::vector<QvContentID> ancestors = copy.getAncestors();
+    id.setFile((ancestors.empty() ? copy : ancestors.back()).getFile());
+    if (!ancestors.empty()) {
+        ancestors.back() = id; // The copy lies in an instance, and so does the part.
+        id._setAncestors(std::move(ancestors));
+    }
     return id;
 }
 

@@ -382,6 +382,23 @@ TEST_F(TwoDocumentsTest, APartThatWasTakenOutOfAnObjectFromAnotherFileStaysAnoth
     }
 }
 
+/// The instance is read first, and has a machine of its own.
+TEST_F(TwoDocumentsTest, APointerIntoAnObjectFromAnotherFileDoesNotLeadToAnInstance)
+{
+    Document machine = make<Tank>("Machine"), cabinet = make<Tank>("Cabinet");
+    machine->toObject()->add(make<Gauge>("Motor").get());
+    ASSERT_TRUE(save(machine, path("machine")));
+    cabinet->toObject()->add(machine.get());
+    m_a->toObject()->add(make<Tank>("Shelf").get());
+    m_a->toObject()->add(cabinet.get());
+    part(m_a)->toObject()->add(cabinet->toObject()->instantiate().get());
+    pointerOf(*m_b).setValue(part(machine));
+    ASSERT_TRUE(save(m_a, path("a")));
+    machine = cabinet = m_a = nullptr;
+    open(m_a, "a");
+    EXPECT_EQ(pointerOf(*m_b).getValue(), part(part(m_a->toObject()->getExtension(1))));
+}
+
 TEST_F(TwoDocumentsTest, APartOfAnInstanceHasAnIDOfItsOwnInAnotherPlace)
 {
     Document pump = make<Tank>("Pump");
