@@ -92,8 +92,12 @@ void leaveIDs(QvExtension& kept);
 /// is not made yet.
 void releaseID(QvContentID const& id, QvExtension const* successor);
 
-/// Does that for an object from another file, which is to get the id `wanted` in the document around `owner`, and for
-/// its parts. Their ids follow from `wanted`, so those that the document itself holds go before them.
-void releaseIDs(QvExtension& object, QvContentID const& wanted, QvExtension const& owner);
+/// Does that inside a document that is being read. `reader` is the extension that gets the id, or its owner. A part of
+/// an object from another file may have the id, because it was read first: references wait for the successor.
+void releaseIDInDocument(QvContentID const& id, QvExtension const& reader);
+
+/// Gives an object from another file the id `wanted` in the document around `owner`, and its parts the ids that follow
+/// from it. What the document itself holds keeps its ids: only a part whose id it has gets another one.
+void takeIDs(QvExtension& object, QvContentID const& wanted, QvExtension const& owner);
 
 } // namespace QvSim

@@ -269,6 +269,9 @@ void ExtensionData::bindContentID(std::string const& path)
     if (m_contentID.getFile().empty()) {
         m_contentID.setFile(path);
     }
+    if (!m_isInMemory) {
+        releaseIDInDocument(m_contentID, *m_extension); // What was read below it may have got it meanwhile.
+    }
     m_extension->_setContentID(m_contentID);
 }
 

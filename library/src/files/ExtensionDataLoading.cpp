@@ -251,6 +251,7 @@ void ExtensionData::claimID(std::string const& path)
     m_isInMemory = m_parent->m_isInMemory;
     bool const isWholeObject = isStoredElsewhere() && m_definitionID.isNull(); // See takeObject().
     if (!m_isInMemory && !isWholeObject) {
+        releaseIDInDocument(idInFile, *m_parent->m_extension);
         releaseID(idInFile, nullptr);
         releaseID(m_contentID, nullptr); // A part of a document without a file may have got this one just now.
     }
@@ -358,9 +359,10 @@ void ExtensionData::takeObject(QvObject& object)
         return;
     }
     if (m_parent && !m_isInMemory) {
-        releaseIDs(*m_extension, m_contentID, *m_parent->m_extension);
+        takeIDs(*m_extension, m_contentID, *m_parent->m_extension);
+    } else {
+        setFreeID(*m_extension, m_contentID);
     }
-    setFreeID(*m_extension, m_contentID);
     m_contentID = m_extension->getContentID();
 }
 

@@ -358,9 +358,19 @@ QvExtension* ContentRegistryImplementation::getExtension(QvContentID const& id)
 void ContentRegistryImplementation::noteMove(QvContentID const& former, QvContentID const& present)
 {
     std::lock_guard const lock(m_mutex);
-    Words const formerID = former.getRuntimeIDAsWords();
-    m_movedIDs.insert_or_assign(
-        present.getRuntimeIDAsWords(), m_movedIDs.try_emplace(formerID, formerID).first->second);
+    auto const [entry, isNew] = m_movedIDs.try_emplace(former.getRuntimeIDAsWords(), m_movedContentCount);
+    m_movedContentCount += isNew;
+    std::size_t const content = entry->second;
+    m_movedIDs.insert_or_assign(present.getRuntimeIDAsWords(), content);
+}
+
+void ContentRegistryImplementation::noteSuccessor(QvContentID const& former)
+{
+    std::lock_guard const lock(m_mutex);
+    auto const entry = m_movedIDs.find(former.getRuntimeIDAsWords());
+    if (entry != m_movedIDs.end()) {
+        entry->second = m_movedContentCount++;
+    }
 }
 
 bool ContentRegistryImplementation::isOfMovedContent(QvContentID const& id) const

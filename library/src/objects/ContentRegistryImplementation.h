@@ -50,6 +50,8 @@ public:
     static Words awaitedByRawID(Words const& rawID);
     /// Content has left its document: for those who look for it, the two ids mean the same from now on.
     void noteMove(QvContentID const& former, QvContentID const& present);
+    /// Other content is about to get an id that moved content had: from then on that is no longer found by it.
+    void noteSuccessor(QvContentID const& former);
     /// True for both ids of each move.
     bool isOfMovedContent(QvContentID const& id) const;
     /// True when the same content had both ids, one after the other.
@@ -114,8 +116,9 @@ private:
     std::unordered_multimap<Words, QvExtension*, ExtensionHashHasher> m_rawIDs;
     /// Extensions that were refused because another one has their id. They are registered when they get another id.
     std::unordered_set<QvExtension const*> m_refused;
-    /// Each id that moved content has had, with the first one.
-    std::unordered_map<Words, Words, RuntimeIDHasher> m_movedIDs;
+    /// Each id that moved content has had, with the number of that content.
+    std::unordered_map<Words, std::size_t, RuntimeIDHasher> m_movedIDs;
+    std::size_t m_movedContentCount = 0;
     /// How often each extension was ignored itself; countIgnores() adds the counts of the objects above it.
     std::unordered_map<QvExtension const*, std::int32_t> m_ignores;
 };

@@ -10,6 +10,7 @@
 #include "objects/QvContentPath.h"
 #include "objects/QvContentRegistry.h"
 #include "objects/QvObject.h"
+#include "objects/ScopeRemoveFromOwner.h"
 
 #include <algorithm>
 #include <atomic>
@@ -272,20 +273,62 @@ bool isSameHere(QvContentID const& one, QvContentID const& other)
                                std::equal(ancestors.begin(), std::prev(ancestors.end()), others.begin()));
 }
 
+/// The outermost object from a file of its own around the extension, or else the extension itself.
+QvExtension& getObjectOfFile(QvExtension& extension)
+{
+    QvExtension* object = &extension;
+    for (QvExtension* around = &extension; getFileOwner(*around); around = around->getOwner()) {
+        if (around->toObject() && !around->toObject()->getDefinitionFileName().empty()) {
+            object = around;
+        }
+    }
+    return *object;
+}
+
+/// Gives a part another id. References to the former one do not follow it, unless they belong to its object.
+void leaveIDToDocument(QvExtension& part)
+{
+    InnerPointers const innerPointers(getObjectOfFile(part));
+    ScopeRemoveFromOwner partOut(&part);
+    QvContentRegistry::unregisterExtension(&part);
+    setIDs(part, deriveID(part.getContentID()));
+    QvContentRegistry::registerExtension(&part);
+    partOut.putBack();
+    innerPointers.restore();
+}
+
 } // namespace
 
 void releaseID(QvContentID const& id, QvExtension const* successor)
 {
     auto& registry = ContentRegistryImplementation::instance();
     for (auto const& holder : registry.holdExtensionsFromRawID(id.getRawIDAsWords())) {
-        if (holder.get() == successor || !isSameHere(holder->getContentID(), id)) {
+        if (holder.get() == successor) {
             continue;
         }
-        if (holder->getOwner()) {
-            // That of its place, unless this is the one to give up.
-            setFreeID(*holder, findFreeID(getIDInDocument(*holder)));
-        } else {
-            leaveIDs(*holder);
+        if (isSameHere(holder->getContentID(), id)) {
+            if (holder->getOwner()) {
+                // That of its place, unless this is the one to give up.
+                setFreeID(*holder, findFreeID(getIDInDocument(*holder)));
+            } else {
+                leaveIDs(*holder);
+            }
+        }
+        if (registry.isSameMovedContent(holder->getContentID(), id)) {
+            registry.noteSuccessor(id);
+        }
+    }
+}
+
+void releaseIDInDocument(QvContentID const& id, QvExtension const& reader)
+{
+    if (!QvContentRegistry::isRegistered(id)) {
+        return;
+    }
+    auto& registry = ContentRegistryImplementation::instance();
+    for (auto const& holder : registry.holdExtensionsFromRawID(id.getRawIDAsWords())) {
+        if (holder->getContentID() == id && holder.get() != &reader && &topOf(*holder) == &topOf(reader)) {
+            leaveIDToDocument(*holder);
         }
     }
 }
@@ -388,14 +431,29 @@ QvExtension* findContent(QvContentID const& id)
     return found == candidates.end() ? nullptr : *found;
 }
 
+namespace {
+
 void releaseIDs(QvExtension& object, QvContentID const& wanted, QvExtension const& owner)
 {
     QvExtension const* const holder = QvContentRegistry::getExtension(wanted);
     if (holder && holder != &object && &topOf(*holder) != &topOf(owner)) {
         releaseID(wanted, &object);
     }
-    visitParts(
-        object, wanted, [&](QvExtension& part, QvContentID const& partID, bool) { releaseIDs(part, partID, owner); });
+    visitParts(object, wanted, [&](QvExtension& part, QvContentID const& partID, bool) {
+        // The file of the object still has the part, wherever the former one was moved.
+        ContentRegistryImplementation::instance().noteSuccessor(partID);
+        releaseIDs(part, partID, owner);
+    });
+}
+
+} // namespace
+
+void takeIDs(QvExtension& object, QvContentID const& wanted, QvExtension const& owner)
+{
+    releaseIDs(object, wanted, owner);
+    if (QvContentRegistry::getExtension(wanted) != &object) {
+        setIDs(object, wanted);
+    }
 }
 
 bool _isCopyAbove(QvExtension const* extension, QvExtension const* original, QvExtension::CloneMap const& clones)

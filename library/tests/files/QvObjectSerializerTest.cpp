@@ -358,10 +358,11 @@ TEST_F(TwoDocumentsTest, ADocumentThatIsOpenedWhileAnotherIsReadDoesNotComeIntoI
 /// The object is read from its own file, which still has the part.
 TEST_F(TwoDocumentsTest, APartThatWasTakenOutOfAnObjectFromAnotherFileStaysAnother)
 {
-    for (bool const isBehind : {false, true}) {
-        SCOPED_TRACE(isBehind);
+    for (std::string const place : {"before", "behind", "around"}) {
+        SCOPED_TRACE(place);
         Document machine = make<Tank>("Machine");
         machine->toObject()->add(make<Tank>("Motor").get());
+        machine->toObject()->add(make<Gauge>("Valve").get());
         ASSERT_TRUE(save(machine, path("machine")));
         m_a = make<Tank>("A");
         m_a->toObject()->add(make<Tank>("Shelf").get());
@@ -369,16 +370,26 @@ TEST_F(TwoDocumentsTest, APartThatWasTakenOutOfAnObjectFromAnotherFileStaysAnoth
         ASSERT_TRUE(save(m_a, path("a")));
         Document motor = part(machine);
         machine->toObject()->remove(motor.get());
-        (isBehind ? m_a : part(m_a))->toObject()->add(motor.get());
+        (place == "before" ? part(m_a) : m_a.get())->toObject()->add(motor.get());
+        if (place == "around") {
+            m_a->toObject()->remove(machine.get());
+            motor->toObject()->add(machine.get());
+        }
         motor->setName("Taken");
+        Document const reader = make<Tank>("Reader");
         pointerOf(*m_a).setValue(motor.get());
+        pointerOf(*m_b).setValue(motor.get());
+        pointerOf(*reader).setValue(part(machine));
         ASSERT_TRUE(save(m_a, path("a")));
         machine = motor = m_a = nullptr;
         open(m_a, "a");
         EXPECT_EQ(m_a->getAllErrors(true), "");
-        ASSERT_TRUE(pointerOf(*m_a).getValue());
-        EXPECT_EQ(pointerOf(*m_a).getValue()->getName(), "Taken");
-        EXPECT_EQ(part(m_a->toObject()->getExtension(1))->getName(), "Motor");
+        auto const find = [&](char const* name) { return m_a->toObject()->findExtensionByName(name, true); };
+        ASSERT_TRUE(find("Taken") && find("Motor") && find("Valve"));
+        EXPECT_EQ(find("Motor")->getOwner(), find("Machine"));
+        EXPECT_EQ(pointerOf(*m_a).getValue(), find("Taken"));
+        EXPECT_EQ(pointerOf(*m_b).getValue(), find("Taken"));
+        EXPECT_EQ(pointerOf(*reader).getValue(), find("Valve"));
     }
 }
 
@@ -470,6 +481,39 @@ TEST_F(TwoDocumentsTest, APointerWaitsForItsPartAlthoughTheTwinFromACopiedFileIs
     EXPECT_EQ(pointerOf(*reader).getValue(), nullptr);
     open(meant, "c");
     EXPECT_EQ(pointerOf(*reader).getValue(), part(meant));
+}
+
+/// The part is in its former place again: after undo, or because it came with an object from a file that still has it.
+TEST_F(TwoDocumentsTest, APointerWaitsForAMovedPartAlthoughItsSuccessorIsThere)
+{
+    for (bool const isUndone : {false, true}) {
+        SCOPED_TRACE(isUndone);
+        m_a = make<Tank>("A");
+        Document machine = make<Tank>("Machine"), other = make<Tank>("Other");
+        machine->toObject()->add(make<Gauge>("Motor").get());
+        ASSERT_TRUE(isUndone || save(machine, path("machine")));
+        m_a->toObject()->add(machine.get());
+        ASSERT_TRUE(save(m_a, path("a")));
+        std::stringstream snapshot;
+        ASSERT_TRUE(QvObjectSerializer(m_a->toObject()).save(snapshot, path("a"), 0));
+        Document motor = part(machine);
+        machine->toObject()->remove(motor.get());
+        other->toObject()->add(motor.get());
+        pointerOf(*m_b).setValue(motor.get());
+        ASSERT_TRUE(save(m_a, path("a")) && save(other, path("other")));
+        machine = motor = m_a = nullptr;
+        if (isUndone) {
+            QvObjectSerializer undo;
+            ASSERT_TRUE(undo.load(snapshot, path("a"), 0));
+            ASSERT_TRUE(save(undo.getObject(), path("a")));
+        }
+        other = nullptr;
+        open(m_a, "a");
+        ASSERT_TRUE(part(part(m_a)));
+        EXPECT_EQ(pointerOf(*m_b).getValue(), nullptr);
+        open(other, "other");
+        EXPECT_EQ(pointerOf(*m_b).getValue(), part(other));
+    }
 }
 
 TEST_F(TwoDocumentsTest, AMovedPartIsFoundByItsFormerIDAndByThatOfItsPlace)
