@@ -273,6 +273,14 @@ bool isSameHere(QvContentID const& one, QvContentID const& other)
                                std::equal(ancestors.begin(), std::prev(ancestors.end()), others.begin()));
 }
 
+/// Whether the extension has the id, or will have it. A part of an instance that somebody has kept may have got its id
+/// before undo brings back the document as it was without a file: the new part gets the same one with the file.
+bool isInWay(QvExtension const& holder, QvContentID const& id)
+{
+    bool const isKeptPart = !holder.getOwner() && !id.getAncestors().empty();
+    return isSameHere(holder.getContentID(), id) || (isKeptPart && isFormerID(id, holder.getContentID()));
+}
+
 /// The outermost object from a file of its own around the extension, or else the extension itself.
 QvExtension& getObjectOfFile(QvExtension& extension)
 {
@@ -306,7 +314,7 @@ void releaseID(QvContentID const& id, QvExtension const* successor)
         if (holder.get() == successor) {
             continue;
         }
-        if (isSameHere(holder->getContentID(), id)) {
+        if (isInWay(*holder, id)) {
             if (holder->getOwner()) {
                 // That of its place, unless this is the one to give up.
                 setFreeID(*holder, findFreeID(getIDInDocument(*holder)));

@@ -287,8 +287,8 @@ TEST_F(TwoDocumentsTest, APartThatSomebodyHoldsLeavesItsPlaceToTheOneThatIsRead)
 {
     for (bool const isInInstance : {false, true}) {
         for (bool const isCut : {false, true}) {
-            for (bool const isUndo : {false, true}) {
-                SCOPED_TRACE(testing::Message() << isInInstance << isCut << isUndo);
+            for (std::string const source : {"file", "snapshot", "snapshot before the first save"}) {
+                SCOPED_TRACE(testing::Message() << isInInstance << isCut << source);
                 m_a = make<Tank>("A");
                 m_a->toObject()->add(make<Tank>("Cabinet").get());
                 part(m_a)->toObject()->add(make<Tank>("Shelf").get());
@@ -298,9 +298,11 @@ TEST_F(TwoDocumentsTest, APartThatSomebodyHoldsLeavesItsPlaceToTheOneThatIsRead)
                 }
                 auto const shelf = [&] { return part(m_a->toObject()->getExtension(isInInstance ? 1 : 0)); };
                 pointerOf(*m_b).setValue(part(shelf()));
-                ASSERT_TRUE(save(m_a, path("a")));
                 std::stringstream snapshot;
+                auto const isSaved = [&] { return save(m_a, path("a")); };
+                ASSERT_TRUE(source == "snapshot before the first save" || isSaved());
                 ASSERT_TRUE(QvObjectSerializer(m_a->toObject()).save(snapshot, path("a"), 0));
+                ASSERT_TRUE(isSaved());
                 Document const held = shelf();
                 pointerOf(*held).setValue(part(held));
                 if (isCut) {
@@ -308,7 +310,7 @@ TEST_F(TwoDocumentsTest, APartThatSomebodyHoldsLeavesItsPlaceToTheOneThatIsRead)
                 }
                 m_a = nullptr;
                 QvObjectSerializer serializer;
-                ASSERT_TRUE(isUndo ? serializer.load(snapshot, path("a"), 0) : serializer.load(path("a"), 0));
+                ASSERT_TRUE(source == "file" ? serializer.load(path("a"), 0) : serializer.load(snapshot, path("a"), 0));
                 m_a = serializer.getObject();
                 EXPECT_EQ(m_a->getAllErrors(true), "");
                 EXPECT_EQ(pointerOf(*m_b).getValue(), part(shelf()));
