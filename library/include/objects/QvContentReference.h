@@ -109,7 +109,7 @@ private:
     /// What isKeptWaiting() has decided, and for which LentIDs.
     bool m_isKeptWaiting = false;
     std::uint32_t m_lentIDs = 0;
-    /// The reference follows the ancestors of its id, too: an instance with the missing extension inside may come.
+    /// The reference follows the instances in its id, too: one with the missing extension inside may come.
     bool m_isWaiting = false;
 
 public:

@@ -5,9 +5,22 @@
 #include "objects/DerivedIDs.h"
 
 #include <algorithm>
+#include <iterator>
+#include <span>
 #include <utility>
 
 namespace QvSim {
+namespace {
+
+/// The instances in which the content lies, the outermost first. The last ancestor is none of them: it is the original,
+/// whose own id may change without the content's, as when it is read and takes its place.
+std::span<QvContentID const> getInstancesAround(QvContentID const& id)
+{
+    std::span<QvContentID const> const ancestors = id.getAncestors();
+    return ancestors.first(ancestors.size() - !ancestors.empty());
+}
+
+} // namespace
 
 QvContentReference::QvContentReference(QvExtension* extension)
 {
@@ -158,8 +171,8 @@ void QvContentReference::_connectToRegistry()
     QvContentRegistry::addListener(this, m_id);
     m_isWaiting = !m_target.getAddress();
     if (m_isWaiting) {
-        for (QvContentID const& ancestor : m_id.getAncestors()) {
-            QvContentRegistry::addListener(this, ancestor);
+        for (QvContentID const& instance : getInstancesAround(m_id)) {
+            QvContentRegistry::addListener(this, instance);
         }
         QvContentRegistry::addListener(this, getAwaitedID());
     }
@@ -173,8 +186,8 @@ void QvContentReference::_disconnectFromRegistry()
     registry.waitForOthers(lock, this);
     QvContentRegistry::removeListener(this, m_id);
     if (std::exchange(m_isWaiting, false)) {
-        for (QvContentID const& ancestor : m_id.getAncestors()) {
-            QvContentRegistry::removeListener(this, ancestor);
+        for (QvContentID const& instance : getInstancesAround(m_id)) {
+            QvContentRegistry::removeListener(this, instance);
         }
         QvContentRegistry::removeListener(this, getAwaitedID());
     }
@@ -223,9 +236,9 @@ bool QvContentReference::isKeptWaiting(QvContentID const& presentID)
         return false;
     }
     if (m_lentIDs != lentIDs->getNumber()) {
-        auto const& ancestors = m_id.getAncestors();
+        auto const instances = getInstancesAround(m_id);
         bool const isAwaited =
-            m_id == presentID || std::find(ancestors.begin(), ancestors.end(), presentID) != ancestors.end();
+            m_id == presentID || std::find(instances.begin(), instances.end(), presentID) != instances.end();
         m_lentIDs = lentIDs->getNumber();
         m_isKeptWaiting = isAwaited && !m_target.getAddress();
     }
@@ -242,16 +255,16 @@ void QvContentReference::follow(QvContentID const& previousID, QvContentID const
     auto const isMeant = [&](QvContentID const& id) {
         return id == previousID || (isWaiting && isFormerID(id, presentID));
     };
-    auto const& ancestors = m_id.getAncestors();
+    auto const instances = getInstancesAround(m_id);
     if (m_id == presentID && m_id.isRawIDSame(presentID)) {
         update([] {}); // The id is not written again: other threads may be reading it.
     } else if (m_id == presentID || isMeant(m_id)) {
         update([&] { m_id = presentID; });
-    } else if (isWaiting && std::any_of(ancestors.begin(), ancestors.end(), isMeant)) {
+    } else if (isWaiting && std::any_of(instances.begin(), instances.end(), isMeant)) {
         // An instance above the awaited extension has a new id, and so will the extension have.
         update([&] {
             auto changed = m_id.getAncestors();
-            std::replace_if(changed.begin(), changed.end(), isMeant, presentID);
+            std::replace_if(changed.begin(), std::prev(changed.end()), isMeant, presentID);
             m_id._setAncestors(std::move(changed));
         });
     }

@@ -10,6 +10,7 @@
 #include "archives/QvArchive.h"
 #include "objects/QvContentRegistry.h"
 
+#include <array>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -395,8 +396,8 @@ TEST_F(TwoDocumentsTest, APartThatWasTakenOutOfAnObjectFromAnotherFileStaysAnoth
     }
 }
 
-/// The instance is read first, and has a machine of its own.
-TEST_F(TwoDocumentsTest, APointerIntoAnObjectFromAnotherFileDoesNotLeadToAnInstance)
+/// The first instance is read before its original, and all three have a machine of their own.
+TEST_F(TwoDocumentsTest, PointersTellAnObjectFromAnotherFileFromItsCounterpartsInInstances)
 {
     Document machine = make<Tank>("Machine"), cabinet = make<Tank>("Cabinet");
     machine->toObject()->add(make<Gauge>("Motor").get());
@@ -405,11 +406,22 @@ TEST_F(TwoDocumentsTest, APointerIntoAnObjectFromAnotherFileDoesNotLeadToAnInsta
     m_a->toObject()->add(make<Tank>("Shelf").get());
     m_a->toObject()->add(cabinet.get());
     part(m_a)->toObject()->add(cabinet->toObject()->instantiate().get());
-    pointerOf(*m_b).setValue(part(machine));
+    m_a->toObject()->add(cabinet->toObject()->instantiate().get());
+    auto const findMotors = [&] {
+        QvObject const& top = *m_a->toObject();
+        return std::array{part(part(part(m_a))), part(part(top.getExtension(1))), part(part(top.getExtension(2)))};
+    };
+    Document readers[3];
+    for (std::size_t i = 0; i < 3; ++i) {
+        readers[i] = make<Tank>("Reader");
+        pointerOf(*readers[i]).setValue(findMotors()[i]);
+    }
     ASSERT_TRUE(save(m_a, path("a")));
     machine = cabinet = m_a = nullptr;
     open(m_a, "a");
-    EXPECT_EQ(pointerOf(*m_b).getValue(), part(part(m_a->toObject()->getExtension(1))));
+    for (std::size_t i = 0; i < 3; ++i) {
+        EXPECT_EQ(pointerOf(*readers[i]).getValue(), findMotors()[i]) << i;
+    }
 }
 
 TEST_F(TwoDocumentsTest, APartOfAnInstanceHasAnIDOfItsOwnInAnotherPlace)
