@@ -216,7 +216,7 @@ void leaveIDs(QvExtension& kept)
     visitExtensions(&kept, [](QvExtension* extension) {
         // Ids inside an instance follow from the one of the instance.
         if (extension->getContentID().getAncestors().empty() || !_findInstanceRoot(extension->getOwner())) {
-            extension->_setContentID(findFreeID(deriveID(extension->getContentID())));
+            extension->_setContentID(QvContentID::createUnique());
         }
     });
     QvContentRegistry::registerExtension(&kept);
