@@ -323,7 +323,7 @@ void releaseID(QvContentID const& id, QvExtension const* successor)
             }
         }
         if (registry.isSameMovedContent(holder->getContentID(), id)) {
-            registry.noteSuccessor(id);
+            registry.noteSuccessor(id); // The holder was moved here and had the id before: it now means the successor.
         }
     }
 }
