@@ -3,6 +3,7 @@
 #include "objects/QvContentID.h"
 
 #include <cstdint>
+#include <utility>
 
 /// Content ids that follow from others: all processes give the same ones to the same content.
 namespace QvSim {
@@ -36,8 +37,12 @@ QvObject* getFileOwner(QvExtension const& extension);
 /// id or the former one.
 void followDocument(QvExtension& extension);
 
-/// Does that for all below `top` that has left its instance: the definition of that instance still has a part with the
-/// same id.
+/// For a raw id from a captured state: the one that the content has got from followDocument() since. The same raw id
+/// when there is none, or when other content has it by now.
+std::pair<std::uint64_t, std::uint64_t> getPresentRawID(std::pair<std::uint64_t, std::uint64_t> const& rawID);
+
+/// Calls followDocument() for all below `top` that has left its instance: the definition of that instance still has a
+/// part with the same id.
 void adoptParts(QvExtension& top);
 
 /// Gives a new child, or a part of it, another id when other content in the document has its raw id, or would have it
@@ -87,13 +92,13 @@ private:
 /// these ids. The caller holds the extension.
 void leaveIDs(QvExtension& kept);
 
-/// What is loaded or synchronised gets its id: to be called before, so that whatever else has the id gives it up.
-/// References follow that when it lies in a document. Otherwise they wait for the successor, which may be null while it
-/// is not made yet.
+/// Call this before loaded or synchronised content gets `id`: whatever else has that id gets another one. References to
+/// content in a document follow it to its new id. References to content that somebody has kept without an owner wait
+/// for `successor`, which is null while it is not made yet.
 void releaseID(QvContentID const& id, QvExtension const* successor);
 
-/// Does that inside a document that is being read. `reader` is the extension that gets the id, or its owner. A part of
-/// an object from another file may have the id, because it was read first: references wait for the successor.
+/// Does the same inside a document that is being read. `reader` is the extension that gets the id, or its owner. A part
+/// of an object from another file may have the id, because it was read first: references wait for the successor.
 void releaseIDInDocument(QvContentID const& id, QvExtension const& reader);
 
 /// Gives an object from another file the id `wanted` in the document around `owner`, and its parts the ids that follow

@@ -156,6 +156,9 @@ private:
         if (needsOwner && !addToOwner(*extension, pushed.ids.owner, parent)) {
             return;
         }
+        if (needsOwner) {
+            nameFile(*extension);
+        }
         if (object) {
             object->_setDefinitionFileName(pushed.definitionFileName);
         }
@@ -182,6 +185,16 @@ private:
         Qv::QvSmartPtr<QvExtension> const owner =
             parent ? Qv::QvSmartPtr<QvExtension>(parent) : QvContentRegistry::getOnlyExtension(ownerID);
         return owner && owner->toObject() && owner->toObject()->add(&extension);
+    }
+
+    /// The payload names no files, but references in the document that wait for the extension do.
+    static void nameFile(QvExtension& extension)
+    {
+        QvContentID id = extension.getContentID();
+        id.setFile(extension.getOwner()->getContentID().getFile());
+        if (!QvContentRegistry::isRegistered(id)) {
+            extension._setContentID(id);
+        }
     }
 
     static void fill(PushedExtension& pushed)
@@ -473,14 +486,18 @@ void ExtensionBroadcasterImplementation::onExtensionIDChanged(QvExtension* exten
         id.toString().c_str());
     moveEntry(previousID, id);
     auto const entry = m_entries.find(id);
-    if (m_applyingReceivedId || entry == m_entries.end() || !entry->second.isFollowed) {
-        return;
+    if (!m_applyingReceivedId && entry != m_entries.end() && entry->second.isFollowed) {
+        tellNewID(*extension, previousID);
     }
+}
+
+void ExtensionBroadcasterImplementation::tellNewID(QvExtension& extension, QvContentID const& previousID)
+{
     EventData data;
-    for (auto const& [first, second] : {previousID.getRawIDAsWords(), id.getRawIDAsWords()}) {
+    for (auto const& [first, second] : {previousID.getRawIDAsWords(), extension.getContentID().getRawIDAsWords()}) {
         data << first << second;
     }
-    if (QvObject const* const object = extension->toObject()) {
+    if (QvObject const* const object = extension.toObject()) {
         data << object->getDefinitionFileName().c_str();
     }
     EventManagerInternal::sendEventRemotely(kUpdateExtensionIdEvent, data);
@@ -576,6 +593,9 @@ void ExtensionBroadcasterImplementation::_onUpdateId(EventData const& data)
     Qv::LogTrace("ExtensionBroadcaster: Updating content Id %s to Id %s\n", previousID.toString().c_str(),
         id.toString().c_str());
     m_waitingPushes->changeID(previousID.getRawIDAsWords(), id.getRawIDAsWords());
+    if (!id.isRawIDSame(previousID) && !QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords()).empty()) {
+        return; // This process has given the extension its new id itself. Other content may have the former one by now.
+    }
     Qv::QvSmartPtr<QvExtension> const extension = QvContentRegistry::getOnlyExtension(previousID.getRawIDAsWords());
     if (!extension) {
         Qv::LogDebug(

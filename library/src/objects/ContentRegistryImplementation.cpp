@@ -387,6 +387,19 @@ bool ContentRegistryImplementation::isSameMovedContent(QvContentID const& one, Q
     return first != m_movedIDs.end() && second != m_movedIDs.end() && first->second == second->second;
 }
 
+void ContentRegistryImplementation::noteNewRawID(QvContentID const& former, QvContentID const& present)
+{
+    std::lock_guard const lock(m_mutex);
+    m_newRawIDs.insert_or_assign(former.getRawIDAsWords(), present.getRawIDAsWords());
+}
+
+ContentRegistryImplementation::Words ContentRegistryImplementation::getPresentRawID(Words const& rawID) const
+{
+    std::lock_guard const lock(m_mutex);
+    auto const present = m_newRawIDs.find(rawID);
+    return present == m_newRawIDs.end() || m_rawIDs.contains(rawID) ? rawID : present->second;
+}
+
 // Shared references
 
 /// Before the extension leaves, gets another id or is replaced: lets its shared reference hear of that. The caller

@@ -18,6 +18,12 @@ InnerPointers::InnerPointers(QvExtension& top)
         collect(*extension->getInputContainer(), top);
         collect(*extension->getOutputContainer(), top);
         collect(*extension->getParameterContainer(), top);
+        if (QvObject* const object = extension->toObject()) {
+            auto const definition = object->getDefinition().getExtension();
+            if (definition && isAtOrBelow(definition.get(), &top)) {
+                m_instances.push_back({object, definition});
+            }
+        }
     });
 }
 
@@ -45,6 +51,9 @@ void InnerPointers::collect(QvData::Container const& container, QvExtension cons
 
 void InnerPointers::restore() const
 {
+    for (auto const& [object, definition] : m_instances) {
+        object->_setDefinition(QvContentReference(definition.get()));
+    }
     for (auto const& [field, targets] : m_pointers) {
         if (auto* const pointer = dynamic_cast<PointerField*>(field.get())) {
             pointer->setValue(targets.front().get());

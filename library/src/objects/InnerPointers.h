@@ -3,6 +3,7 @@
 #include "Qv/QvSmartPtr.h"
 #include "QvData/Reference.h"
 #include "extensions/QvExtension.h"
+#include "objects/QvObject.h"
 
 #include <vector>
 
@@ -13,8 +14,9 @@ class FieldBase;
 
 namespace QvSim {
 
-/// The pointers and links in the fields of a tree that lead to the tree itself. They belong to it, unlike all others:
-/// they go on meaning the same extensions when these get other ids while they are not registered.
+/// What leads from a tree to the tree itself: pointers and links in its fields, and the definitions of its instances.
+/// These belong to the tree, unlike all others: they go on meaning the same extensions when these get other ids while
+/// they are not registered.
 class InnerPointers
 {
 public:
@@ -32,9 +34,16 @@ private:
         std::vector<Qv::QvSmartPtr<QvExtension>> targets;
     };
 
+    struct Instance
+    {
+        Qv::QvSmartPtr<QvObject> object;
+        Qv::QvSmartPtr<QvExtension> definition;
+    };
+
     void collect(QvData::Container const& container, QvExtension const& top);
 
     std::vector<Pointer> m_pointers;
+    std::vector<Instance> m_instances;
 };
 
 } // namespace QvSim

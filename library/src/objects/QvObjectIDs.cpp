@@ -3,6 +3,8 @@
 #include "ContentRegistryImplementation.h"
 #include "InnerPointers.h"
 #include "InstanceRoot.h"
+#include "application/ApplicationContext.h"
+#include "distribution/ExtensionBroadcasterImplementation.h"
 #include "extensions/IApplicationInternal.h"
 #include "extensions/IExtension.h"
 #include "objects/DerivedIDs.h"
@@ -246,10 +248,23 @@ QvContentID getIDInDocument(QvExtension const& extension)
 
 void followDocument(QvExtension& extension)
 {
+    QvContentID const former = extension.getContentID();
     QvContentID const id = getIDInDocument(extension);
-    if (!(id == extension.getContentID())) {
-        setFreeID(extension, id);
+    if (id == former) {
+        return;
     }
+    setFreeID(extension, id);
+    if (!extension.getContentID().isRawIDSame(former)) {
+        ContentRegistryImplementation::instance().noteNewRawID(former, extension.getContentID());
+        if (extension.getApplicationContext().isInApplication()) {
+            ExtensionBroadcasterImplementation::tellNewID(extension, former);
+        }
+    }
+}
+
+std::pair<std::uint64_t, std::uint64_t> getPresentRawID(std::pair<std::uint64_t, std::uint64_t> const& rawID)
+{
+    return ContentRegistryImplementation::instance().getPresentRawID(rawID);
 }
 
 void adoptParts(QvExtension& top)
@@ -293,8 +308,8 @@ QvExtension& getObjectOfFile(QvExtension& extension)
     return *object;
 }
 
-/// Gives a part another id. References to the former one do not follow it, unless they belong to its object.
-void leaveIDToDocument(QvExtension& part)
+/// Gives a part another id. References to the former one do not follow the part, unless they belong to its object.
+void giveUpID(QvExtension& part)
 {
     InnerPointers const innerPointers(getObjectOfFile(part));
     ScopeRemoveFromOwner partOut(&part);
@@ -303,6 +318,17 @@ void leaveIDToDocument(QvExtension& part)
     QvContentRegistry::registerExtension(&part);
     partOut.putBack();
     innerPointers.restore();
+}
+
+/// A free id for content in a document that has to give up `id`: the one of its present place, if that is another one.
+/// In a document without a file only the raw id tells content apart from its namesakes elsewhere.
+QvContentID findOtherID(QvExtension const& holder, QvContentID const& id)
+{
+    QvContentID other = getIDInDocument(holder);
+    if (id.getFile().empty() && other.isRawIDSame(id)) {
+        other = deriveID(other);
+    }
+    return findFreeID(other);
 }
 
 } // namespace
@@ -316,8 +342,7 @@ void releaseID(QvContentID const& id, QvExtension const* successor)
         }
         if (isInWay(*holder, id)) {
             if (holder->getOwner()) {
-                // That of its place, unless this is the one to give up.
-                setFreeID(*holder, findFreeID(getIDInDocument(*holder)));
+                setFreeID(*holder, findOtherID(*holder, id));
             } else {
                 leaveIDs(*holder);
             }
@@ -336,7 +361,7 @@ void releaseIDInDocument(QvContentID const& id, QvExtension const& reader)
     auto& registry = ContentRegistryImplementation::instance();
     for (auto const& holder : registry.holdExtensionsFromRawID(id.getRawIDAsWords())) {
         if (holder->getContentID() == id && holder.get() != &reader && &topOf(*holder) == &topOf(reader)) {
-            leaveIDToDocument(*holder);
+            giveUpID(*holder);
         }
     }
 }

@@ -284,6 +284,33 @@ TEST_F(TwoDocumentsTest, APartThatWasMovedLeavesItsPlaceToTheOneThatUndoBringsBa
     }
 }
 
+/// Documents without files tell such parts apart by the raw ids alone.
+TEST_F(TwoDocumentsTest, APointerTellsAPartFromItsNamesakeThatUndoHasBroughtBack)
+{
+    ASSERT_TRUE(save(m_a, path("a")));
+    Document other = make<Tank>("Other");
+    other->toObject()->add(make<Tank>("Part").get());
+    auto const moveTo = [&](Document const& document) {
+        Document const moved = part(other);
+        other->toObject()->remove(moved.get());
+        document->toObject()->add(moved.get());
+    };
+    std::stringstream snapshot;
+    ASSERT_TRUE(QvObjectSerializer(other->toObject()).save(snapshot, "", 0));
+    moveTo(m_a);
+    other = nullptr;
+    QvObjectSerializer undo;
+    ASSERT_TRUE(undo.load(snapshot, "", 0));
+    other = undo.getObject();
+    moveTo(m_b);
+    pointerOf(*m_a).setValue(part(m_b));
+    ASSERT_TRUE(save(m_a, path("a")) && save(m_b, path("b")));
+    m_a = m_b = nullptr;
+    open(m_a, "a");
+    open(m_b, "b");
+    EXPECT_EQ(pointerOf(*m_a).getValue(), part(m_b));
+}
+
 TEST_F(TwoDocumentsTest, APartThatSomebodyHoldsLeavesItsPlaceToTheOneThatIsRead)
 {
     for (bool const isInInstance : {false, true}) {
@@ -697,6 +724,26 @@ TEST_F(TwoDocumentsTest, InstancesBelongToTheDefinitionThatAnotherDocumentHolds)
     EXPECT_EQ(part(m_b)->toObject()->getExtensionCount(), 1u);
     EXPECT_TRUE(save(tank, path("tank")));
     EXPECT_EQ(part(m_a), tank.get());
+}
+
+/// A selection holds a machine with a prototype and its instance, while undo brings back the document.
+TEST_F(TwoDocumentsTest, AnInstanceGoesOnBelongingToThePrototypeInItsMachine)
+{
+    Document machine = make<Tank>("Machine");
+    machine->toObject()->add(make<Tank>("Prototype").get());
+    machine->toObject()->add(part(machine)->toObject()->instantiate().get());
+    m_a->toObject()->add(machine.get());
+    std::stringstream snapshot;
+    ASSERT_TRUE(QvObjectSerializer(m_a->toObject()).save(snapshot, "", 0));
+    m_a->toObject()->remove(machine.get());
+    m_a = nullptr;
+    QvObjectSerializer undo;
+    ASSERT_TRUE(undo.load(snapshot, "", 0));
+    m_a = undo.getObject();
+    for (Document const& present : {machine, Document(part(m_a))}) {
+        QvObject const* const instance = present->toObject()->getExtension(1)->toObject();
+        EXPECT_EQ(instance->getDefinition().getExtension().get(), part(present));
+    }
 }
 
 TEST_F(QvObjectSerializerTest, NobodyTakesTheFileOfALivingObject)
