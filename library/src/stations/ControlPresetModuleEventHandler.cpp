@@ -156,11 +156,14 @@ void ControlPresetModuleEventHandler::answerCrossedRequests()
     m_crossedRequests = std::make_unique<CrossedRequests>(m_application->getApplicationContext());
     // One process may rename a preset or a mapping while another one removes it.
     for (EventId const event : {Events::kRenamedEvent, Events::kRemovedEvent}) {
-        m_crossedRequests->answer(event, [](EventData const& request) {
+        m_crossedRequests->answer(event, [this](EventData const& request) {
             QvContentID id;
             request >> id;
             if (!QvContentRegistry::isInApplication(id.getRawIDAsWords())) {
-                return Statements{{Events::kRemovedEvent, EventData() << id}};
+                // A master that has just started lacks what the others are still bringing.
+                return getBroadcaster().wasPopped(id.getRawIDAsWords())
+                           ? Statements{{Events::kRemovedEvent, EventData() << id}}
+                           : Statements();
             }
             QvExtension const* const extension = findExtension(id);
             return extension ? Statements{{Events::kRenamedEvent, describeName(*extension)}} : Statements();
@@ -357,6 +360,7 @@ bool ControlPresetModuleEventHandler::removeEverywhere(QvExtension& extension)
 
 void ControlPresetModuleEventHandler::removeHere(QvExtension& extension)
 {
+    getBroadcaster().notePopped(extension.getContentID().getRawIDAsWords());
     if (Preset const preset{extension.getOwner()}) {
         preset->remove(Mapping(&extension));
     } else {

@@ -1,6 +1,7 @@
 #include "stations/ControlPresetModule.h"
 
 #include "../application/TestApplication.h"
+#include "../events/InMemoryNetwork.h"
 #include "../objects/TestContent.h"
 #include "RecordedLog.h"
 #include "TemporaryFolder.h"
@@ -743,6 +744,25 @@ TEST_F(ControlPresetModuleTest, forgetsRequestsWhoseContentIsGone)
     preference << levers->getControlID() << machine->getName() << true << QvContentID::createUnique();
     EventManagerInternal::sendEventLocallyImmediately(ControlPresetEvents::kSetPreferredControlPresetEvent, preference);
     EXPECT_EQ(service().getPreferredControlPreset(levers), preset);
+}
+
+/// A master that has just started does not know all presets yet.
+TEST_F(ControlPresetModuleTest, saysOnlyOfRemovedPresetsThatTheyAreRemoved)
+{
+    Preset const removed = create("Mine");
+    service().removeControlPreset(removed, true);
+    runFrames();
+    for (QvContentID const& id : {removed.getExtension()->getContentID(), QvContentID::createFromWords(1, 2)}) {
+        InMemoryNetwork network;
+        network.channel().incoming.emplace_back(
+            ControlPresetEvents::kRenamedEvent.getValue(), "another process", (EventData() << id << "Ours").data());
+        runFrames();
+        bool const isAnswered = std::ranges::any_of(network.channel().batches, [](auto const& batch) {
+            return std::ranges::any_of(
+                batch, [](QvSimEvent const& event) { return event.nameForID() == "Crossed Requests: What Holds"; });
+        });
+        EXPECT_EQ(isAnswered, id == removed.getExtension()->getContentID());
+    }
 }
 
 TEST_F(ControlPresetModuleTest, takesWhatIsWholeOfATableOfPreferredPresets)
