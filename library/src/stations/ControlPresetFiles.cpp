@@ -225,9 +225,6 @@ void ControlPresetModuleEventHandler::reportSaved(std::string const& name, std::
 
 void ControlPresetModuleEventHandler::_onSavePresetToDataStore(EventData const& data)
 {
-    if (!_isHandlingEvent()) {
-        return;
-    }
     _createPreferredControlPresetsFolder();
     Preset const preset(readExtension(data));
     std::string const name = preset ? preset->getName() : std::string();
@@ -521,9 +518,6 @@ void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData co
     tellPreferences(isThisProcess(process) ? kWhoKnowsNone : process);
     if (m_calibration.getValue()) {
         m_application->getApplicationContext().getEventManager()->sendEvent(getCalibrationEvent(), {});
-    }
-    if (!_isHandlingEvent()) {
-        return;
     }
     Qv::LogTrace("ControlPresetModule:: processing New Application Event for process %d \n", static_cast<int>(process));
     if (isThisProcess(process)) {

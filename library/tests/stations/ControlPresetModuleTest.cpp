@@ -746,6 +746,24 @@ TEST_F(ControlPresetModuleTest, forgetsRequestsWhoseContentIsGone)
     EXPECT_EQ(service().getPreferredControlPreset(levers), preset);
 }
 
+/// A slave that does not know the others yet may have a data store, too.
+TEST_F(ControlPresetModuleTest, leavesRequestsOfOthersToTheDataStoreNode)
+{
+    for (auto const model : {eCommunicationModel::kMaster, eCommunicationModel::kSlave}) {
+        application.reset();
+        application.emplace();
+        (*application)->setCommunicationModel(model);
+        (*application)->setDataStorePath(dataStore());
+        InMemoryNetwork network;
+        network.channel().incoming.emplace_back(
+            ControlPresetEvents::kCreatePresetEvent.getValue(), "another process", (EventData() << "Theirs").data());
+        service().createControlPreset("Mine");
+        runFrames();
+        EXPECT_TRUE(find("Mine"));
+        EXPECT_EQ(find("Theirs").isValid(), model == eCommunicationModel::kMaster);
+    }
+}
+
 /// A master that has just started does not know all presets yet.
 TEST_F(ControlPresetModuleTest, saysOnlyOfRemovedPresetsThatTheyAreRemoved)
 {
