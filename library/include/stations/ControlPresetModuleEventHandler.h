@@ -131,6 +131,8 @@ private:
     void onPreference(EventData const& data);
     void _onNewNetworkApplicationAdded(EventData const& data);
     void tellPreferences(std::uint32_t newcomer) const;
+    /// What the master has decided.
+    void tellDecision(ControlInterfaceID const& controlInterface);
     /// Also tells that there is none.
     void tellPreference(std::uint32_t receiver, ControlInterfaceID const& controlInterface) const;
     void endPreferences();

@@ -356,7 +356,7 @@ void ControlPresetModuleEventHandler::_onSetPreferredControlPreset(EventData con
         _updatePreferredPresetFile();
         m_dirty = true;
     }
-    tellPreference(kEverybody, controlInterface);
+    tellDecision(controlInterface);
 }
 
 void ControlPresetModuleEventHandler::awaitPreference(ControlInterfaceID const& controlInterface, Preset const& preset)
@@ -409,7 +409,7 @@ void ControlPresetModuleEventHandler::endFormerPreset(ControlInterfaceID const& 
 {
     if (m_formerPresets.count(controlInterface) > 0 && m_application->isMaster()) {
         m_formerPresets.erase(controlInterface);
-        tellPreference(kEverybody, controlInterface);
+        tellDecision(controlInterface);
     }
 }
 
@@ -452,6 +452,12 @@ void ControlPresetModuleEventHandler::tellPreferences(std::uint32_t newcomer) co
     for (auto const& [controlInterface, preferred] : m_preferredPresets) {
         tellPreference(newcomer, controlInterface);
     }
+}
+
+void ControlPresetModuleEventHandler::tellDecision(ControlInterfaceID const& controlInterface)
+{
+    m_decided.insert(controlInterface);
+    tellPreference(kEverybody, controlInterface);
 }
 
 void ControlPresetModuleEventHandler::tellPreference(

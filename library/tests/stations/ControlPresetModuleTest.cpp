@@ -351,6 +351,37 @@ TEST_F(ControlPresetModuleTest, keepsThePresetOfWhoeverHasTheLevers)
     EXPECT_EQ(speed(), 0.25);
 }
 
+/// A master that starts while an operator has the levers hears of his preset before the machine comes.
+TEST_F(ControlPresetModuleTest, keepsThePresetOfWhoeverHadTheLeversBeforeTheMasterStarted)
+{
+    Preset const held = create("Mine");
+    Preset const preferred = create("Others");
+    (*application)->remove(machine.get());
+    runFrames();
+    EventData greeting;
+    greeting << std::uint32_t(0) << false << levers->getControlID() << machine->getName() << preferred->getName()
+             << true << preferred.getExtension()->getContentID() << true << held.getExtension()->getContentID();
+    EventManagerInternal::sendEventLocallyImmediately(ControlPresetEvents::kPreferenceEvent, greeting);
+
+    auto const driver = make<QvRole>("Driver");
+    driver->add(levers);
+    machine->add(driver);
+    auto const seat = make<QvSeat>("Cabin");
+    (*application)->add(seat);
+    (*application)->add(machine.get());
+    runFrames();
+    for (Preset const& expected : {held, preferred}) { // The next operator gets what is preferred.
+        EXPECT_TRUE(QvRoleSeat::applyRole(driver.get(), seat.get()));
+        runFrames();
+        for (Preset const& preset : {held, preferred}) {
+            EXPECT_EQ(preset->getDeviceMappings()[0]->m_connected.getValue(), preset == expected)
+                << preset->getName() << " in place of " << expected->getName();
+        }
+        QvRoleSeat::clearSeat(seat.get());
+        runFrames();
+    }
+}
+
 TEST_F(ControlPresetModuleTest, changesAtOnceWhatDrivesAMachineThatNobodyHas)
 {
     Preset const former = create("Mine");
