@@ -75,6 +75,7 @@ private:
 
     void _handleSpontaneousAliveNotice(EventData const& data);
     void _updateApplicationsReadyStatus();
+    void _setDataStore(QvProcessID const& id);
     void _fireEventProcessesAliveChanged() const;
     std::vector<QvProcessInfo> getProcesses() const;
     void tellListenersOfReadiness();

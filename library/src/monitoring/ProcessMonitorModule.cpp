@@ -412,9 +412,16 @@ void ProcessMonitorModule::updateDataStoreNode()
     std::erase_if(processes, [](QvProcessInfo const& process) { return process.getDataStorePath().empty(); });
     auto const node = std::ranges::min_element(processes, {},
         [](QvProcessInfo const& process) { return std::pair(!process.isMaster(), process.getProcessID()); });
-    if (node != processes.end() && m_dataStoreNode != node->getProcessID()) {
-        m_dataStoreNode = node->getProcessID();
-        Qv::LogInfo("SimulatorMonitor: setting '%s' as the data store.", m_dataStoreNode->toString().c_str());
+    if (node != processes.end()) {
+        _setDataStore(node->getProcessID());
+    }
+}
+
+void ProcessMonitorModule::_setDataStore(QvProcessID const& id)
+{
+    if (m_dataStoreNode != id) {
+        m_dataStoreNode = id;
+        Qv::LogInfo("SimulatorMonitor: setting '%s' as the data store.", id.toString().c_str());
     }
 }
 
