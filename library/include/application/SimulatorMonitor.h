@@ -28,6 +28,8 @@ public:
     /// The text of the data-store node's process id; empty when there is none.
     virtual std::string getDataStoreNode() = 0;
     virtual bool isMaster() = 0;
+    /// Also true for a process that knows of no node while it is alone or has a data store itself: it then acts for
+    /// itself only, as the others may have a node.
     virtual bool isDataStoreNode() = 0;
     /// Listeners are not owned.
     virtual void registerListener(Listener* listener) = 0;

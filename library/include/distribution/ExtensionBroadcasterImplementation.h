@@ -72,6 +72,11 @@ public:
     /// process.
     bool isReceiving() const { return m_isReceiving; }
 
+    /// Notes that the extension with this raw id was removed. A process that has not heard of it may still bring it.
+    void notePopped(std::pair<std::uint64_t, std::uint64_t> const& rawID);
+    /// For a minute, unless the extension was pushed again.
+    bool wasPopped(std::pair<std::uint64_t, std::uint64_t> const& rawID) const;
+
     std::vector<std::uint8_t> _getPushData(QvExtension* extension) const;
     std::vector<std::uint8_t> _getPopData(QvExtension const* extension) const;
     /// The raw id of the extension that the payload of a push describes.
@@ -111,8 +116,6 @@ private:
     Entry& entryOf(QvExtension const* extension);
     void moveEntry(QvContentID const& previousID, QvContentID const& id);
     void forgetTree(QvExtension* extension);
-    void notePopped(std::pair<std::uint64_t, std::uint64_t> const& rawID);
-    bool wasPopped(std::pair<std::uint64_t, std::uint64_t> const& rawID) const;
 
     QvApplication* m_application;
     /// The key is the present id. For each of them this listens to the registry.

@@ -50,6 +50,9 @@ public:
     static void sendEventLocallyImmediatelyBlocking(QvSimEvent const& event);
     static void sendEventImplementation(QvSimEvent&& event, bool immediate, bool local, bool remote);
 
+    /// For listeners: whether another process has sent the event that this thread is delivering.
+    static bool isCurrentEventRemote();
+
     /// The start and the end of a frame.
     static void preUpdate();
     static void postUpdate();

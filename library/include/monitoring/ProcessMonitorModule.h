@@ -62,7 +62,7 @@ public:
     void registerListener(Listener* listener) override;
     void unregisterListener(Listener* listener) override;
 
-    /// Proposes this process as the data store; the first one proposed stays.
+    /// Call it when the data store path of this process has changed.
     void updateDataStoreNode();
 
 private:
@@ -99,6 +99,7 @@ private:
     /// Seconds until the event channel is made anew, while no other process has been heard from.
     double m_eventChannelCountdown;
     std::atomic<bool> m_allApplicationsReady = false;
+    /// Empty while no process with a data store is known, and on a slave that does not know the master yet.
     std::optional<QvProcessID> m_dataStoreNode;
     ProcessMeasurements m_cycleMeasurements;
     ProcessMeasurements m_waitMeasurements;

@@ -16,6 +16,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -158,6 +159,8 @@ private:
     Qv::QvArray<Device> m_devices;
     Qv::QvArray<Preset> m_presets;
     std::vector<MappingImplementation> m_mappings;
+    /// The control interfaces that an operator has: they were still here when a frame began.
+    std::set<QvExtension const*> m_takenInterfaces;
     bool m_isMappingRequested = false;
     /// Whether levers could drive machines in the last frame.
     bool m_droveMachines = false;

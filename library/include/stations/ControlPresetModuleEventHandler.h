@@ -66,7 +66,7 @@ public:
     void init(QvApplication* application);
     void cleanup();
 
-    /// Whether this process is the data-store node, which alone carries out some of the requests.
+    /// Whether this process is the data-store node.
     bool _isHandlingEvent() const;
 
     // Editing. Null and empty arguments are allowed everywhere.
@@ -112,6 +112,8 @@ public:
     QvData::Field<bool> m_calibration;
 
 private:
+    /// Whether this process carries out the request that is being delivered, one of those for the data-store node.
+    bool carriesOutRequest() const;
     void _onMapObjects(EventData const& data);
     void _onUnmapObjects(EventData const& data);
     void _onSavePresetToDataStore(EventData const& data);
@@ -129,6 +131,8 @@ private:
     void onPreference(EventData const& data);
     void _onNewNetworkApplicationAdded(EventData const& data);
     void tellPreferences(std::uint32_t newcomer) const;
+    /// What the master has decided.
+    void tellDecision(ControlInterfaceID const& controlInterface);
     /// Also tells that there is none.
     void tellPreference(std::uint32_t receiver, ControlInterfaceID const& controlInterface) const;
     void endPreferences();

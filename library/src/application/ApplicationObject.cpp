@@ -539,10 +539,10 @@ void ApplicationObject::setDataStorePath(std::string const& path)
     if (m_dataStorePath.getValue() == nativePath) {
         return;
     }
+    m_dataStorePath = nativePath;
     if (m_processMonitorModule) {
         m_processMonitorModule->updateDataStoreNode();
     }
-    m_dataStorePath = nativePath;
     Qv::LogDebug("QvApplication: Data store path set to: '%s'\n", nativePath.c_str());
     if (nativePath.empty()) {
         return;

@@ -49,6 +49,8 @@ void signalIfAutomatic(QvSimEvent const& event)
 struct QvEventDispatcher::Delivery
 {
     std::vector<QvSimEvent> events;
+    /// The one that the listeners hear at the moment.
+    QvSimEvent const* event = nullptr;
     std::int32_t id = 0;
     /// m_listenersVersion when the listeners were looked up.
     std::uint64_t version = 0;
@@ -413,6 +415,7 @@ void QvEventDispatcher::notifyListeners(QvSimEvent const& event, Delivery& deliv
     if (delivery.id != event.ID() || delivery.version != m_listenersVersion) {
         findListeners(event.ID(), delivery);
     }
+    delivery.event = &event;
     Qv::AllSteps steps;
     for (QvSimEventListener* const listener : delivery.listeners) {
         if (listener) {
@@ -421,6 +424,12 @@ void QvEventDispatcher::notifyListeners(QvSimEvent const& event, Delivery& deliv
     }
     signalIfAutomatic(event);
     steps.finish();
+}
+
+bool QvEventDispatcher::isCurrentEventRemote()
+{
+    Delivery const* const delivery = Delivery::innermost;
+    return delivery && delivery->event && !delivery->event->isFromMe();
 }
 
 void QvEventDispatcher::findListeners(std::int32_t id, Delivery& delivery)

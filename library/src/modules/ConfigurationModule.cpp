@@ -36,7 +36,8 @@ QvSim::EventId const kRequestEvent =
 /// How many configurations, the name of the process and a record for each configuration.
 QvSim::EventId const kStatusEvent =
     EventManagerInternal::createInternalEventId("ConfigurationModule: Synchronization Status");
-/// What is active on the master: a record for each configuration.
+/// What is active on the master: a record for each configuration. The event keeps the name that it had when only
+/// restored states were followed by it, because processes know events by their names: other versions understand it.
 QvSim::EventId const kActiveEvent =
     EventManagerInternal::createInternalEventId("ConfigurationModule: Restored Configurations");
 

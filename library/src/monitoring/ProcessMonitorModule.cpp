@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <utility>
 
 namespace QvSim::Monitoring {
 
@@ -187,12 +188,10 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
     if (steps.run([&] { _updateApplicationsReadyStatus(); })) {
         announceNewApplication(info);
     }
-    if (!info.getDataStorePath().empty()) {
-        _setDataStore(id);
-    }
     AliveProcess& process = m_processes[id];
     process.info.copyProcessInfoOnly(info);
     process.heard = {};
+    updateDataStoreNode();
     steps.run([&] { _fireEventProcessesAliveChanged(); });
     // A process announces itself when it first receives events. So who is heard of only after that, on a slow network
     // or because one of the two hung, may have missed what this process has sent, and this one its announcement.
@@ -392,17 +391,35 @@ std::string ProcessMonitorModule::getDataStoreNode()
 
 bool ProcessMonitorModule::isDataStoreNode()
 {
-    return m_dataStoreNode ? *m_dataStoreNode == QvProcessID::currentProcessID() : m_knownCounts.size() == 1;
+    if (m_dataStoreNode) {
+        return *m_dataStoreNode == QvProcessID::currentProcessID();
+    }
+    return m_knownCounts.size() == 1 || (getApplication() && !getApplication()->getDataStorePath().empty());
 }
 
+/// Of the processes with a data store the master is the node, or else the one with the lowest id: so all processes
+/// choose the same one, in whatever order they have heard of each other.
 void ProcessMonitorModule::updateDataStoreNode()
 {
-    _setDataStore(QvProcessID::currentProcessID());
+    auto processes = getProcesses();
+    std::erase_if(processes, [](QvProcessInfo const& process) { return process.isCurrentProcess(); });
+    processes.push_back(QvProcessInfo::currentProcess(getApplication(), 0, 0, 0)); // The record may be out of date.
+    // The master may have a data store that this slave has not heard of. It may also be silent because it is busy: it
+    // stays the node meanwhile, and carries out what it was asked for afterwards.
+    if (std::ranges::none_of(processes, &QvProcessInfo::isMaster)) {
+        return;
+    }
+    std::erase_if(processes, [](QvProcessInfo const& process) { return process.getDataStorePath().empty(); });
+    auto const node = std::ranges::min_element(processes, {},
+        [](QvProcessInfo const& process) { return std::pair(!process.isMaster(), process.getProcessID()); });
+    if (node != processes.end()) {
+        _setDataStore(node->getProcessID());
+    }
 }
 
 void ProcessMonitorModule::_setDataStore(QvProcessID const& id)
 {
-    if (!m_dataStoreNode) {
+    if (m_dataStoreNode != id) {
         m_dataStoreNode = id;
         Qv::LogInfo("SimulatorMonitor: setting '%s' as the data store.", id.toString().c_str());
     }

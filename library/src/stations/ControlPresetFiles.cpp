@@ -225,9 +225,6 @@ void ControlPresetModuleEventHandler::reportSaved(std::string const& name, std::
 
 void ControlPresetModuleEventHandler::_onSavePresetToDataStore(EventData const& data)
 {
-    if (!_isHandlingEvent()) {
-        return;
-    }
     _createPreferredControlPresetsFolder();
     Preset const preset(readExtension(data));
     std::string const name = preset ? preset->getName() : std::string();
@@ -359,7 +356,7 @@ void ControlPresetModuleEventHandler::_onSetPreferredControlPreset(EventData con
         _updatePreferredPresetFile();
         m_dirty = true;
     }
-    tellPreference(kEverybody, controlInterface);
+    tellDecision(controlInterface);
 }
 
 void ControlPresetModuleEventHandler::awaitPreference(ControlInterfaceID const& controlInterface, Preset const& preset)
@@ -412,7 +409,7 @@ void ControlPresetModuleEventHandler::endFormerPreset(ControlInterfaceID const& 
 {
     if (m_formerPresets.count(controlInterface) > 0 && m_application->isMaster()) {
         m_formerPresets.erase(controlInterface);
-        tellPreference(kEverybody, controlInterface);
+        tellDecision(controlInterface);
     }
 }
 
@@ -455,6 +452,12 @@ void ControlPresetModuleEventHandler::tellPreferences(std::uint32_t newcomer) co
     for (auto const& [controlInterface, preferred] : m_preferredPresets) {
         tellPreference(newcomer, controlInterface);
     }
+}
+
+void ControlPresetModuleEventHandler::tellDecision(ControlInterfaceID const& controlInterface)
+{
+    m_decided.insert(controlInterface);
+    tellPreference(kEverybody, controlInterface);
 }
 
 void ControlPresetModuleEventHandler::tellPreference(
@@ -521,9 +524,6 @@ void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData co
     tellPreferences(isThisProcess(process) ? kWhoKnowsNone : process);
     if (m_calibration.getValue()) {
         m_application->getApplicationContext().getEventManager()->sendEvent(getCalibrationEvent(), {});
-    }
-    if (!_isHandlingEvent()) {
-        return;
     }
     Qv::LogTrace("ControlPresetModule:: processing New Application Event for process %d \n", static_cast<int>(process));
     if (isThisProcess(process)) {

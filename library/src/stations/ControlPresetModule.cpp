@@ -216,11 +216,15 @@ void ControlPresetModule::removeControlInterface(Interface const& controlInterfa
         isLast = removeOnce(m_controlInterfaces, controlInterface);
     }
     _removeManagedExtension(controlInterface.getExtension());
-    if (isLast) {
-        // No operator has the control interface any more: the next one gets the preset that is preferred by then.
-        m_eventHandler.endFormerPreset(identify(controlInterface));
-        disconnectFrom(controlInterface.getExtension());
+    if (!isLast) {
+        return;
     }
+    // A machine that comes is offered without an operator, until its roles take it back in the same frame.
+    if (m_takenInterfaces.erase(controlInterface.getExtension()) > 0) {
+        // The next operator gets the preset that is preferred by then.
+        m_eventHandler.endFormerPreset(identify(controlInterface));
+    }
+    disconnectFrom(controlInterface.getExtension());
 }
 
 /// Ends the connections with a control interface or a device that has left the application. Clears the references, too:
@@ -345,6 +349,9 @@ void ControlPresetModule::_mapPresets()
     // A role on several seats brings its mappings once for each.
     mappings.erase(std::unique(mappings.begin(), mappings.end()), mappings.end());
     auto targets = findTargets();
+    for (Target const& target : targets) {
+        m_takenInterfaces.insert(target.controlInterface.getExtension());
+    }
     Qv::AllSteps calls;
     for (MappingImplementation const& mapping : mappings) {
         calls.run([&] { mapToTarget(*mapping, targets); });

@@ -9,6 +9,7 @@
 #include "application/SimulatorMonitor.h"
 #include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/EventManagerInternal.h"
+#include "events/QvEventDispatcher.h"
 #include "extensions/QvExtensionFactory.h"
 #include "stations/ControlInterface.h"
 #include "stations/ControlPresetEvents.h"
@@ -127,16 +128,23 @@ void ControlPresetModuleEventHandler::init(QvApplication* application)
     auto const listen = [&](EventId event, void (Handler::*handle)(EventData const&)) {
         m_listeners << events->registerListener(event, this, handle);
     };
+    auto const listenAsNode = [&](EventId event, void (Handler::*handle)(EventData const&)) {
+        m_listeners << events->registerListener(event, [this, handle](EventData const& data) {
+            if (carriesOutRequest()) {
+                (this->*handle)(data);
+            }
+        });
+    };
+    listenAsNode(Events::kSavePresetToDataStoreEvent, &Handler::_onSavePresetToDataStore);
+    listenAsNode(Events::kCreatePresetEvent, &Handler::_onCreatePreset);
+    listenAsNode(Events::kCreateDeviceMappingEvent, &Handler::_onAddDeviceMapping);
+    listenAsNode(Events::kDuplicateControlPresetEvent, &Handler::_onDuplicate);
+    listenAsNode(Events::kRemoveEvent, &Handler::_onRemove);
     listen(Events::kMapObjectsEvent, &Handler::_onMapObjects);
     listen(Events::kUnmapObjectsEvent, &Handler::_onUnmapObjects);
-    listen(Events::kSavePresetToDataStoreEvent, &Handler::_onSavePresetToDataStore);
-    listen(Events::kCreatePresetEvent, &Handler::_onCreatePreset);
-    listen(Events::kCreateDeviceMappingEvent, &Handler::_onAddDeviceMapping);
     listen(Events::kRenamedEvent, &Handler::onRenamed);
     listen(Events::kRemovedEvent, &Handler::onRemoved);
     listen(Events::kMappingEditedEvent, &Handler::onMappingEdited);
-    listen(Events::kDuplicateControlPresetEvent, &Handler::_onDuplicate);
-    listen(Events::kRemoveEvent, &Handler::_onRemove);
     listen(Events::kSetPreferredControlPresetEvent, &Handler::_onSetPreferredControlPreset);
     listen(Events::kPreferredControlPresetLoadedEvent, &Handler::_onPreferredControlPresetLoaded);
     listen(Events::kPresetReadEvent, &Handler::onPresetRead);
@@ -156,11 +164,14 @@ void ControlPresetModuleEventHandler::answerCrossedRequests()
     m_crossedRequests = std::make_unique<CrossedRequests>(m_application->getApplicationContext());
     // One process may rename a preset or a mapping while another one removes it.
     for (EventId const event : {Events::kRenamedEvent, Events::kRemovedEvent}) {
-        m_crossedRequests->answer(event, [](EventData const& request) {
+        m_crossedRequests->answer(event, [this](EventData const& request) {
             QvContentID id;
             request >> id;
             if (!QvContentRegistry::isInApplication(id.getRawIDAsWords())) {
-                return Statements{{Events::kRemovedEvent, EventData() << id}};
+                // A master that has just started lacks what the others are still bringing.
+                return getBroadcaster().wasPopped(id.getRawIDAsWords())
+                           ? Statements{{Events::kRemovedEvent, EventData() << id}}
+                           : Statements();
             }
             QvExtension const* const extension = findExtension(id);
             return extension ? Statements{{Events::kRenamedEvent, describeName(*extension)}} : Statements();
@@ -210,6 +221,13 @@ bool ControlPresetModuleEventHandler::_isHandlingEvent() const
     return m_application && m_application->getApplicationContext().getSimulatorMonitor()->isDataStoreNode();
 }
 
+bool ControlPresetModuleEventHandler::carriesOutRequest() const
+{
+    // While this process knows of no node, another one may be it: that one carries out the requests of the others.
+    bool const isNodeKnown = !m_application->getApplicationContext().getSimulatorMonitor()->getDataStoreNode().empty();
+    return _isHandlingEvent() && (isNodeKnown || !QvEventDispatcher::isCurrentEventRemote());
+}
+
 ExtensionBroadcasterImplementation& ControlPresetModuleEventHandler::getBroadcaster() const
 {
     return *m_application->getApplicationContext().getData()->m_extensionBroadcaster;
@@ -219,9 +237,6 @@ ExtensionBroadcasterImplementation& ControlPresetModuleEventHandler::getBroadcas
 
 void ControlPresetModuleEventHandler::_onCreatePreset(EventData const& data)
 {
-    if (!_isHandlingEvent()) {
-        return;
-    }
     std::string name;
     data >> name;
     Preset const preset(QvExtensionFactory::create(ControlPreset::kFactoryKey));
@@ -262,9 +277,6 @@ void ControlPresetModuleEventHandler::onRenamed(EventData const& data)
 
 void ControlPresetModuleEventHandler::_onDuplicate(EventData const& data)
 {
-    if (!_isHandlingEvent()) {
-        return;
-    }
     QvExtension* const extension = readExtension(data);
     std::string name;
     data >> name;
@@ -322,9 +334,6 @@ void ControlPresetModuleEventHandler::duplicateMapping(
 
 void ControlPresetModuleEventHandler::_onRemove(EventData const& data)
 {
-    if (!_isHandlingEvent()) {
-        return;
-    }
     QvExtension* const extension = readExtension(data);
     bool deleteFile = false;
     data >> deleteFile;
@@ -357,6 +366,7 @@ bool ControlPresetModuleEventHandler::removeEverywhere(QvExtension& extension)
 
 void ControlPresetModuleEventHandler::removeHere(QvExtension& extension)
 {
+    getBroadcaster().notePopped(extension.getContentID().getRawIDAsWords());
     if (Preset const preset{extension.getOwner()}) {
         preset->remove(Mapping(&extension));
     } else {
@@ -440,9 +450,6 @@ void ControlPresetModuleEventHandler::_onUnmapObjects(EventData const& data)
 
 void ControlPresetModuleEventHandler::_onAddDeviceMapping(EventData const& data)
 {
-    if (!_isHandlingEvent()) {
-        return;
-    }
     Preset const preset(readExtension(data));
     std::string name;
     data >> name;

@@ -31,6 +31,7 @@ struct Peer
     std::uint64_t knownProcesses = 1;
     std::string dataStorePath = {};
     bool receivesEvents = true;
+    bool isMaster = false;
 };
 
 /// An extension that keeps the last list of processes.
@@ -110,7 +111,7 @@ protected:
     static void receive(Peer const& peer)
     {
         EventData data;
-        data << peer.host << 7 << "simulator" << false << 0 << false << 0.0 << "" << true << peer.receivesEvents
+        data << peer.host << 7 << "simulator" << peer.isMaster << 0 << false << 0.0 << "" << true << peer.receivesEvents
              << peer.knownProcesses << std::int64_t(0) << peer.dataStorePath;
         for (int i = 0; i < 20; ++i) {
             data << 0.0;
@@ -304,13 +305,41 @@ TEST_F(ProcessMonitorTest, AProcessThatWasNotExpectedIsAliveAllTheSame)
     EXPECT_EQ(monitor().getDataStoreNode(), "c:7");
 }
 
-TEST_F(ProcessMonitorTest, TheFirstDataStoreStays)
+TEST_F(ProcessMonitorTest, AMasterWithADataStoreIsTheNode)
 {
-    receive({"b", 2, "/data"});
+    receive({"!first", 2, "/data"});
     EXPECT_FALSE(monitor().isDataStoreNode());
     m_application->setDataStorePath(testing::TempDir());
-    receive({"c", 2, "/other"});
-    EXPECT_EQ(monitor().getDataStoreNode(), "b:7");
+    EXPECT_TRUE(monitor().isDataStoreNode());
+    receive({"!first", 2, "/data"});
+    EXPECT_TRUE(monitor().isDataStoreNode());
+}
+
+TEST_F(ProcessMonitorTest, ASlaveWithADataStoreIsTheNodeWhenNoOtherComesBefore)
+{
+    std::string const self = QvProcessID::currentProcessID().toString();
+    m_application->setCommunicationModel(eCommunicationModel::kSlave);
+    m_application->setDataStorePath(testing::TempDir());
+    Peer const master{"master", 2, "/data", true, true};
+    struct
+    {
+        Peer heard;
+        std::string node;
+    } const cases[] = {
+        {{"~last", 2, "/data"}, ""}, // The master may have one.
+        {{"master", 2, "", true, true}, self},
+        {{"!first", 2, "/data"}, "!first:7"},
+        {master, "master:7"},
+        {{"!first", 2, "/data"}, "master:7"},
+    };
+    for (auto const& [heard, node] : cases) {
+        receive(heard);
+        EXPECT_EQ(monitor().getDataStoreNode(), node) << heard.host;
+        EXPECT_EQ(monitor().isDataStoreNode(), node.empty() || node == self) << heard.host;
+    }
+    runFor(4);
+    receive({"!first", 2, "/data"});
+    EXPECT_EQ(monitor().getDataStoreNode(), "master:7") << "The master is busy.";
 }
 
 TEST_F(ProcessMonitorTest, TellsTheOthersHowItRunsEveryTwoSeconds)

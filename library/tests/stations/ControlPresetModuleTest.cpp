@@ -1,6 +1,7 @@
 #include "stations/ControlPresetModule.h"
 
 #include "../application/TestApplication.h"
+#include "../events/InMemoryNetwork.h"
 #include "../objects/TestContent.h"
 #include "RecordedLog.h"
 #include "TemporaryFolder.h"
@@ -348,6 +349,37 @@ TEST_F(ControlPresetModuleTest, keepsThePresetOfWhoeverHasTheLevers)
     runFrames();
     spareAxis.setValue(0.25);
     EXPECT_EQ(speed(), 0.25);
+}
+
+/// A master that starts while an operator has the levers hears of his preset before the machine comes.
+TEST_F(ControlPresetModuleTest, keepsThePresetOfWhoeverHadTheLeversBeforeTheMasterStarted)
+{
+    Preset const held = create("Mine");
+    Preset const preferred = create("Others");
+    (*application)->remove(machine.get());
+    runFrames();
+    EventData greeting;
+    greeting << std::uint32_t(0) << false << levers->getControlID() << machine->getName() << preferred->getName()
+             << true << preferred.getExtension()->getContentID() << true << held.getExtension()->getContentID();
+    EventManagerInternal::sendEventLocallyImmediately(ControlPresetEvents::kPreferenceEvent, greeting);
+
+    auto const driver = make<QvRole>("Driver");
+    driver->add(levers);
+    machine->add(driver);
+    auto const seat = make<QvSeat>("Cabin");
+    (*application)->add(seat);
+    (*application)->add(machine.get());
+    runFrames();
+    for (Preset const& expected : {held, preferred}) { // The next operator gets what is preferred.
+        EXPECT_TRUE(QvRoleSeat::applyRole(driver.get(), seat.get()));
+        runFrames();
+        for (Preset const& preset : {held, preferred}) {
+            EXPECT_EQ(preset->getDeviceMappings()[0]->m_connected.getValue(), preset == expected)
+                << preset->getName() << " in place of " << expected->getName();
+        }
+        QvRoleSeat::clearSeat(seat.get());
+        runFrames();
+    }
 }
 
 TEST_F(ControlPresetModuleTest, changesAtOnceWhatDrivesAMachineThatNobodyHas)
@@ -743,6 +775,43 @@ TEST_F(ControlPresetModuleTest, forgetsRequestsWhoseContentIsGone)
     preference << levers->getControlID() << machine->getName() << true << QvContentID::createUnique();
     EventManagerInternal::sendEventLocallyImmediately(ControlPresetEvents::kSetPreferredControlPresetEvent, preference);
     EXPECT_EQ(service().getPreferredControlPreset(levers), preset);
+}
+
+/// A slave that does not know the others yet may have a data store, too.
+TEST_F(ControlPresetModuleTest, leavesRequestsOfOthersToTheDataStoreNode)
+{
+    for (auto const model : {eCommunicationModel::kMaster, eCommunicationModel::kSlave}) {
+        application.reset();
+        application.emplace();
+        (*application)->setCommunicationModel(model);
+        (*application)->setDataStorePath(dataStore());
+        InMemoryNetwork network;
+        network.channel().incoming.emplace_back(
+            ControlPresetEvents::kCreatePresetEvent.getValue(), "another process", (EventData() << "Theirs").data());
+        service().createControlPreset("Mine");
+        runFrames();
+        EXPECT_TRUE(find("Mine"));
+        EXPECT_EQ(find("Theirs").isValid(), model == eCommunicationModel::kMaster);
+    }
+}
+
+/// A master that has just started does not know all presets yet.
+TEST_F(ControlPresetModuleTest, saysOnlyOfRemovedPresetsThatTheyAreRemoved)
+{
+    Preset const removed = create("Mine");
+    service().removeControlPreset(removed, true);
+    runFrames();
+    for (QvContentID const& id : {removed.getExtension()->getContentID(), QvContentID::createFromWords(1, 2)}) {
+        InMemoryNetwork network;
+        network.channel().incoming.emplace_back(
+            ControlPresetEvents::kRenamedEvent.getValue(), "another process", (EventData() << id << "Ours").data());
+        runFrames();
+        bool const isAnswered = std::ranges::any_of(network.channel().batches, [](auto const& batch) {
+            return std::ranges::any_of(
+                batch, [](QvSimEvent const& event) { return event.nameForID() == "Crossed Requests: What Holds"; });
+        });
+        EXPECT_EQ(isAnswered, id == removed.getExtension()->getContentID());
+    }
 }
 
 TEST_F(ControlPresetModuleTest, takesWhatIsWholeOfATableOfPreferredPresets)
