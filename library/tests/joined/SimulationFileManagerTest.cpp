@@ -553,6 +553,29 @@ TEST_F(JoinedFileManagersTest, WhoStartsAfreshLeavesTheOthersTheirObjectsAndGets
     });
 }
 
+/// The setup that a master applies has a scene which an operator has loaded before. Until the master announces itself
+/// the others cannot know that both are the same.
+TEST_F(JoinedFileManagersTest, WhoStartsAfreshMayLoadWhatTheOthersHaveKept)
+{
+    JoinedApplications::run(2, [&](JoinedApplications& processes) {
+        processes.joinAll(2);
+        Files files(processes);
+        processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_files.truck, "Truck", Matrix::kIdentity)); });
+        expectEnd(processes, files, "Truck ", eLoadingStatus::kLoaded);
+        processes.in(0, [&] { processes.application()._reset(); });
+        processes.join(0);
+        processes.in(0, [&] {
+            files.takeStatuses();
+            EXPECT_TRUE(files->loadObject(m_files.truck, "", Matrix::kIdentity));
+        });
+        for (int seconds = 0; seconds < 6; seconds += 2) {
+            processes.clock.advance(2.1);
+            processes.frame();
+        }
+        expectEnd(processes, files, "Truck ", eLoadingStatus::kLoaded);
+    });
+}
+
 /// As when a master applies its setup again: its content loader unloads the object and loads it by the same request.
 /// The master leaves in the frame of the unload, and process 1 before it has heard the reports of the others.
 TEST_F(JoinedFileManagersTest, WhoStartsAfreshBringsAnObjectByTheSameRequest)
