@@ -61,6 +61,8 @@ public:
     void popAllBelow(QvObject& object);
     /// The other processes have unloaded an object that this process does not have: drops the pushes that wait for it.
     void _forgetOwner(QvContentID const& id);
+    /// Call it when this process announces itself: the others then push everything again, with its present values.
+    void forgetWaitingPushes();
 
     /// The extension was made here from what another process pushed.
     bool _isReplicated(QvExtension const* extension) const;

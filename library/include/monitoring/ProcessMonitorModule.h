@@ -65,6 +65,10 @@ public:
     /// Call it when the data store path of this process has changed.
     void updateDataStoreNode();
 
+    /// True from the end of this process's network until the process has announced itself in the next one. Then the
+    /// others hear of everything that it has.
+    bool isAboutToRejoin() const { return m_hasLeft && !m_newApplicationAnnounced; }
+
 private:
     /// A process that is alive, and when it was last heard from. The record holds whole seconds only.
     struct AliveProcess
@@ -81,21 +85,28 @@ private:
     void tellListenersOfReadiness();
     bool takeUntold(Listener* listener);
     void announceNewApplication(QvProcessInfo const& peer);
+    void greetLateProcess(QvProcessID const& process) const;
+    static void onMissedAnnouncement(EventData const& data);
     void accumulateFrame();
     void generateMeasurements(QvProcessInfo& info);
     void sendAliveNotice(double elapsed);
     void recreateSilentEventChannel(double elapsed);
-    void forgetJoin();
+    void leave();
 
     std::map<QvProcessID, AliveProcess> m_processes;
     Timer::Timer m_noticeTimer;
     EventListener m_noticeListener;
+    EventListener m_missedAnnouncementListener;
     QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
     std::uint64_t m_expectedApplicationCount = 1;
     /// For each process that was ever heard from: how many processes it knows itself. All are ready when as many as
     /// expected know at least that many.
     std::map<QvProcessID, std::uint64_t> m_knownCounts;
     bool m_newApplicationAnnounced = false;
+    /// This process was in another network before, so the others may know it from there.
+    bool m_hasLeft = false;
+    /// The processes that receive events in the present network, or have done so.
+    std::set<QvProcessID> m_receivers;
     /// Seconds until the event channel is made anew, while no other process has been heard from.
     double m_eventChannelCountdown;
     std::atomic<bool> m_allApplicationsReady = false;

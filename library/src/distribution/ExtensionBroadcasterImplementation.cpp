@@ -270,6 +270,11 @@ void ExtensionBroadcasterImplementation::clear()
     m_waitingPushes->clear();
 }
 
+void ExtensionBroadcasterImplementation::forgetWaitingPushes()
+{
+    m_waitingPushes->clear();
+}
+
 void ExtensionBroadcasterImplementation::_forgetOwner(QvContentID const& id)
 {
     m_waitingPushes->forget(id.getRawIDAsWords());

@@ -34,14 +34,15 @@ WaitingPushes::~WaitingPushes() = default;
 bool WaitingPushes::keep(Payload const& payload)
 {
     PushedIDs const ids = PushedIDs::from(payload);
-    if (ids.owner == PushedIDs::RawID() || QvContentRegistry::isInApplication(ids.owner) ||
-        !QvContentRegistry::getExtensionsFromRawID(ids.extension).empty()) {
-        return false;
-    }
+    // Received later, a former push of the extension would bring back older values.
     std::erase_if(m_pushes, [&](Push const& former) { return former.ids.extension == ids.extension; });
-    m_pushes.push_back({ids, payload});
+    bool const mustWait = ids.owner != PushedIDs::RawID() && !QvContentRegistry::isInApplication(ids.owner) &&
+                          QvContentRegistry::getExtensionsFromRawID(ids.extension).empty();
+    if (mustWait) {
+        m_pushes.push_back({ids, payload});
+    }
     listenWhilePushesWait();
-    return true;
+    return mustWait;
 }
 
 void WaitingPushes::forget(PushedIDs::RawID const& extension)

@@ -27,6 +27,7 @@ public:
     ~WaitingPushes() override;
 
     /// False when the push need not wait: the pushed extension is here already, or its owner is, or it has no owner.
+    /// Either way it takes the place of a former push of the extension that still waits.
     bool keep(Payload const& payload);
     /// Call it when the extension has gone on the other processes: drops its push, and those that wait for it as their
     /// owner.

@@ -6,10 +6,13 @@
 #include "application/CreateInternal.h"
 #include "application/QvApplication.h"
 #include "application/QvSimulatorModule.h"
+#include "distribution/ExtensionBroadcasterImplementation.h"
 #include "distribution/NetworkConfiguration.h"
 #include "distribution/QvSharedEventChannel.h"
 #include "distribution/QvSharedKinematic.h"
 #include "events/EventManagerInternal.h"
+#include "events/QvEventDispatcher.h"
+#include "events/QvSimEvent.h"
 #include "extensions/QvWeakInterface.h"
 #include "monitoring/IProcessMonitorExtension.h"
 
@@ -27,6 +30,11 @@ EventId const ProcessMonitorModule::kSpontaneousAliveNoticeEvent =
 
 namespace {
 
+/// Tells one process, which may have missed it, that the sender has announced itself anew. The ids of the sender and of
+/// that process.
+EventId const kMissedAnnouncementEvent =
+    EventManagerInternal::createInternalEventId("Application: Missed Announcement");
+
 // Seconds.
 constexpr double kNoticePeriod = 2.0;
 constexpr double kLongestSilence = 3.0;
@@ -36,6 +44,19 @@ void logDetected(QvProcessID const& process)
 {
     Qv::LogInfo("SimulatorMonitor: Successfully detected process with PID %d on host \"%s\".", process.getProcessID(),
         process.getHostName().c_str());
+}
+
+EventData describeNewApplication(QvProcessID const& process)
+{
+    return EventData() << static_cast<std::uint32_t>(process.getProcessID());
+}
+
+QvProcessID readProcessID(EventData const& data)
+{
+    std::string host;
+    std::int32_t number = 0;
+    data >> host >> number;
+    return {host, number};
 }
 
 } // namespace
@@ -57,6 +78,8 @@ void ProcessMonitorModule::onAddToApplication(QvApplication* application)
 {
     m_noticeListener = application->getApplicationContext().getEventManager()->registerListener(
         kSpontaneousAliveNoticeEvent, [this](EventData const& data) { _handleSpontaneousAliveNotice(data); });
+    m_missedAnnouncementListener = application->getApplicationContext().getEventManager()->registerListener(
+        kMissedAnnouncementEvent, [](EventData const& data) { onMissedAnnouncement(data); });
 
     auto const info = QvProcessInfo::currentProcess(application, 0, 0, 0);
     m_processes.insert_or_assign(info.getProcessID(), AliveProcess{info, {}});
@@ -69,8 +92,10 @@ void ProcessMonitorModule::onRemoveFromApplication(QvApplication*)
 {
     m_processes.clear();
     m_knownCounts.clear();
+    m_receivers.clear();
     _updateApplicationsReadyStatus();
     m_noticeListener.unregister();
+    m_missedAnnouncementListener.unregister();
     m_dataStoreNode.reset();
     m_firstUpdateDone = false;
 }
@@ -194,16 +219,43 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
     updateDataStoreNode();
     steps.run([&] { _fireEventProcessesAliveChanged(); });
     // A process announces itself when it first receives events. So who is heard of only after that, on a slow network
-    // or because one of the two hung, may have missed what this process has sent, and this one its announcement.
-    if (isNew && info.isReceivingEvents() && hadAnnounced) {
-        steps.run([&] {
-            EventManagerInternal::sendEventLocally(QvApplication::kNewNetworkApplicationAddedEvent,
-                EventData() << static_cast<std::uint32_t>(id.getProcessID()));
-        });
+    // or because one of the two hung, may have missed what this process has sent, and this one its announcement. Who
+    // knows this process from its former network has announced itself there, whether it receives events yet or not.
+    bool const hasBegunToReceive =
+        info.isReceivingEvents() && !info.isCurrentProcess() && m_receivers.insert(id).second;
+    if (hasBegunToReceive && hadAnnounced && (isNew || m_hasLeft)) {
+        steps.run([&] { greetLateProcess(id); });
     }
     steps.finish();
     Qv::LogTrace("SimulatorMonitor: Received Spontaneous Alive Notice from %s:%d\n", id.getHostName().c_str(),
         id.getProcessID());
+}
+
+/// Sends the process what this one has. A process that knows this one from its former network does not take it for a
+/// new one, and has to be told to do the same.
+void ProcessMonitorModule::greetLateProcess(QvProcessID const& process) const
+{
+    if (m_hasLeft) {
+        // Goes out before the content of this process, which the other one then does not take for given up.
+        QvProcessID const& self = QvProcessID::currentProcessID();
+        EventManagerInternal::sendEventRemotely(
+            kMissedAnnouncementEvent, EventData() << self.getHostName() << self.getProcessID() << process.getHostName()
+                                                  << process.getProcessID());
+    }
+    EventManagerInternal::sendEventLocally(
+        QvApplication::kNewNetworkApplicationAddedEvent, describeNewApplication(process));
+}
+
+/// Has the listeners of this process hear the announcement as if it had just arrived.
+void ProcessMonitorModule::onMissedAnnouncement(EventData const& data)
+{
+    QvProcessID const sender = readProcessID(data);
+    if (readProcessID(data) == QvProcessID::currentProcessID()) {
+        // At once, because what the sender has sent next may be waiting here already.
+        QvEventDispatcher::sendEventLocallyImmediately(
+            QvSimEvent(QvApplication::kNewNetworkApplicationAddedEvent.getValue(), sender.toString(),
+                describeNewApplication(sender).data()));
+    }
 }
 
 void ProcessMonitorModule::announceNewApplication(QvProcessInfo const& peer)
@@ -216,14 +268,15 @@ void ProcessMonitorModule::announceNewApplication(QvProcessInfo const& peer)
             peer.getProcessID().getHostName().c_str(), peer.getProcessID().getProcessID());
         return;
     }
-    auto const ownID = static_cast<std::uint32_t>(QvProcessID::currentProcessID().getProcessID());
-    Qv::LogDebug("SimulatorMonitor: Process %u sending New Application event\n", ownID);
+    QvProcessID const& self = QvProcessID::currentProcessID();
+    Qv::LogDebug("SimulatorMonitor: Process %u sending New Application event\n",
+        static_cast<std::uint32_t>(self.getProcessID()));
     // The first notice may have reached no process, and the others have to know this process before it answers them.
     EventManagerInternal::sendEventRemotelyImmediately(kSpontaneousAliveNoticeEvent,
         QvProcessInfo::currentProcess(getApplication(), 0, 0, m_knownCounts.size()).toEventData());
-    EventData data;
-    data << ownID;
-    getApplicationContext().getEventManager()->sendEvent(QvApplication::kNewNetworkApplicationAddedEvent, data);
+    getApplicationContext().getData()->m_extensionBroadcaster->forgetWaitingPushes();
+    getApplicationContext().getEventManager()->sendEvent(
+        QvApplication::kNewNetworkApplicationAddedEvent, describeNewApplication(self));
     m_newApplicationAnnounced = true;
 }
 
@@ -272,14 +325,16 @@ void ProcessMonitorModule::onExtensionRemoved(QvExtension* extension)
         _removeManagedExtension(extension);
     } else if (m_networkConfiguration.getExtension() == extension) {
         m_networkConfiguration = {};
-        forgetJoin();
+        leave();
     }
 }
 
 /// With its next network this process joins anew: until then it misses what the others send, and they miss what it
 /// sends.
-void ProcessMonitorModule::forgetJoin()
+void ProcessMonitorModule::leave()
 {
+    m_hasLeft = true;
+    m_receivers.clear();
     m_newApplicationAnnounced = false;
     m_eventChannelCountdown = kEventChannelPatience;
     std::erase_if(m_knownCounts, [](auto const& known) { return known.first != QvProcessID::currentProcessID(); });

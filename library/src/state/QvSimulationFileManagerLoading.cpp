@@ -14,6 +14,7 @@
 #include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/EventManagerInternal.h"
 #include "files/QvObjectSerializer.h"
+#include "monitoring/ProcessMonitorModule.h"
 #include "monitoring/QvScopedProfilingSection.h"
 #include "objects/IMobile.h"
 #include "objects/QvContentDispatcher.h"
@@ -62,6 +63,13 @@ bool isMeant(EventData const& loads, std::set<QvUuid> const& loadsOfObject)
         }
     }
     return false;
+}
+
+/// Whether this process is going to announce its objects to all others soon.
+bool isAboutToRejoin(ApplicationContext const& context)
+{
+    auto const* const monitor = dynamic_cast<Monitoring::ProcessMonitorModule const*>(context.getSimulatorMonitor());
+    return monitor && monitor->isAboutToRejoin();
 }
 
 } // namespace
@@ -126,10 +134,14 @@ QvObject* QvSimulationFileManagerImpl::_requestObjectLoad(
     }
     Qv::AllSteps steps;
     if (m_application) {
-        steps.run([&] {
-            EventManagerInternal::sendEventRemotelyImmediately(
-                FileManager::kLoadObject, EventData() << requestId << name << file << transform);
-        });
+        // Others may have kept the object from the time before. Only the announcement has the name by which they
+        // recognise it.
+        if (!name.empty() || !isAboutToRejoin(getApplicationContext())) {
+            steps.run([&] {
+                EventManagerInternal::sendEventRemotelyImmediately(
+                    FileManager::kLoadObject, EventData() << requestId << name << file << transform);
+            });
+        }
         m_requests[requestId].mayBeRepeated = true;
     }
     QvObject* object = nullptr;

@@ -459,10 +459,18 @@ void QvSimulationFileManagerImpl::_sendAllLoadingStatus()
     }
 }
 
-void QvSimulationFileManagerImpl::_onNewNetworkApplicationAdded(EventData const&)
+void QvSimulationFileManagerImpl::_onNewNetworkApplicationAdded(EventData const& data)
 {
     if (!m_application) {
         return;
+    }
+    std::uint32_t newcomer = 0;
+    readPayload(data, newcomer);
+    // A process that joins anew has given up all objects, though its last reports may be lost. What it announces from
+    // now on, it has loaded since.
+    for (auto& [id, request] : m_requests) {
+        std::erase_if(request.yetToUnload,
+            [&](QvProcessID const& process) { return static_cast<std::uint32_t>(process.getProcessID()) == newcomer; });
     }
     for (LoadedObject const& loaded : m_loadedObjects) {
         if (loaded.definition && loaded.object) {

@@ -120,20 +120,33 @@ void ContentOrigins::removeLost(Devices const& devices, Senders const& senders, 
 {
     auto const alive = monitor.getProcesses();
     for (auto device = devices.begin(); device != devices.end(); ++device) {
-        auto const sender = senders.find(device->getExtension()->getContentID().getRawIDAsWords());
-        if (sender == senders.end()) {
+        Sender const* const sender = findSender(*device, senders);
+        if (!sender) {
             continue;
         }
-        bool const isReplaced = std::any_of(device + 1, devices.end(),
+        auto const successor = std::find_if(device + 1, devices.end(),
             [&](auto const& later) { return later->m_deviceID.isEqual((*device)->m_deviceID); });
-        bool const isLost =
-            !contains(alive, sender->second.process) && (isReplaced || monitor.hasLost(sender->second.process));
-        if (isLost || hasGivenUp(sender->second)) {
+        bool const isReplaced = successor != devices.end();
+        bool const isLost = !contains(alive, sender->process) && (isReplaced || monitor.hasLost(sender->process));
+        if (isLost || hasGivenUp(*sender) || (isReplaced && hasRenewed(*sender, findSender(*successor, senders)))) {
             m_application.remove(device->getExtension());
         } else {
-            m_senders.insert(*sender);
+            m_senders.emplace(device->getExtension()->getContentID().getRawIDAsWords(), *sender);
         }
     }
+}
+
+ContentOrigins::Sender const* ContentOrigins::findSender(
+    QvSmartInterface<IDevice> const& device, Senders const& senders)
+{
+    auto const sender = senders.find(device.getExtension()->getContentID().getRawIDAsWords());
+    return sender != senders.end() ? &sender->second : nullptr;
+}
+
+/// The process has joined anew and has already sent the successor of the device.
+bool ContentOrigins::hasRenewed(Sender const& sender, Sender const* successor)
+{
+    return sender.joinedAnew && successor && successor->process == sender.process;
 }
 
 void ContentOrigins::adoptLost(Senders const& senders, SystemProcessesMonitor const& monitor)

@@ -21,7 +21,8 @@ class SystemProcessesMonitor;
 /// a setup has given up all that it had sent before.
 ///
 /// The devices of a silent process are removed after a minute, because the process may only be busy. A device is
-/// removed at once when another one with the same id has come since: then the process was started again.
+/// removed at once when another one with the same id has come since: then the process was started again, or has joined
+/// anew with it.
 ///
 /// All other content stays. This process then sends it to processes that join later, as the ended one would have done.
 ///
@@ -59,6 +60,8 @@ private:
     void noteJoin(Monitoring::QvProcessID const& process);
     static bool hasGivenUp(Sender const& sender);
     void removeLost(Devices const& devices, Senders const& senders, SystemProcessesMonitor const& monitor);
+    static Sender const* findSender(QvSmartInterface<IDevice> const& device, Senders const& senders);
+    static bool hasRenewed(Sender const& sender, Sender const* successor);
     void adoptLost(Senders const& senders, SystemProcessesMonitor const& monitor);
     static bool isMyTurn(Sender& sender, bool isPartial);
     SystemProcessesMonitor const* findMonitor() const;

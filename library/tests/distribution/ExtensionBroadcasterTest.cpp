@@ -181,6 +181,7 @@ TEST_F(ExtensionBroadcasterTest, WhatIsPushedWaitsForItsOwnerUnlessOneOfThemGoes
     std::vector<Case> const cases{{"nothing", [] {}, {firstID.getRawIDAsWords()}},
         {"the pushed one goes", [&] { broadcaster()._onPopExtension(EventData(end)); }, {}},
         {"the owner goes", [&] { broadcaster()._forgetOwner(siteID); }, {}},
+        {"this process announces itself", [&] { broadcaster().forgetWaitingPushes(); }, {}},
         {"the pushed one gets another id",
             [&] {
                 EventData update;
@@ -211,6 +212,25 @@ TEST_F(ExtensionBroadcasterTest, WhatIsPushedWaitsForItsOwnerUnlessOneOfThemGoes
         m_application->remove(site.get());
         broadcaster().clear();
     }
+}
+
+TEST_F(ExtensionBroadcasterTest, AWaitingPushDoesNotComeAfterANewerOne)
+{
+    auto const older = broadcaster()._getPushData(m_site->getExtension(0));
+    setLevel(m_site->getExtension(0), 5);
+    auto const newer = broadcaster()._getPushData(m_site->getExtension(0));
+    auto const site = makeBox("Site");
+    QvContentID const siteID = m_site->getContentID();
+    m_site = nullptr;
+    m_application->removeAllExtensions();
+    site->_setContentID(siteID);
+
+    EXPECT_FALSE(receive(older));
+    m_application->add(site.get());
+    receive(newer);
+    m_application->update();
+    ASSERT_EQ(site->getExtensionCount(), 1u);
+    expectLevel(site->getExtension(0), 5);
 }
 
 TEST_F(ExtensionBroadcasterTest, WhoHasAnExtensionKeepsItWhenItIsBroughtToANewcomer)

@@ -553,6 +553,61 @@ TEST_F(JoinedFileManagersTest, WhoStartsAfreshLeavesTheOthersTheirObjectsAndGets
     });
 }
 
+/// Process 2 hears that the master unloads the object, and then hangs until the master has joined anew.
+TEST_F(JoinedFileManagersTest, WhoHungGetsAnObjectThatTheMasterHasUnloadedAndLoadedAgainMeanwhile)
+{
+    QvUuid const request;
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        auto const runFrames = [&] {
+            for (int frame = 0; frame < 8; ++frame) {
+                processes.clock.advance(0.5);
+                processes.frame();
+            }
+        };
+        processes.joinAll(3);
+        runFrames();
+        Files files(processes);
+        auto const load = [&] { files->_requestObjectLoad(m_files.truck, "Crane", request, Matrix::kIdentity); };
+        processes.in(0, load);
+        expectEnd(processes, files, "Crane ", eLoadingStatus::kLoaded);
+        processes.in(0, [&] { EXPECT_TRUE(files->unloadObject("Crane")); });
+        processes.in(2, [&] { processes.application().update(); });
+        processes.crash(2);
+        processes.in(0, [&] {
+            processes.application()._reset();
+            load();
+        });
+        processes.join(0);
+        runFrames();
+        processes.goOn(2);
+        runFrames();
+        processes.everywhere([&] { EXPECT_EQ(files.describe(), "Crane "); });
+    });
+}
+
+/// The setup that a master applies has a scene which an operator has loaded before. Until the master announces itself
+/// the others cannot know that both are the same.
+TEST_F(JoinedFileManagersTest, WhoStartsAfreshMayLoadWhatTheOthersHaveKept)
+{
+    JoinedApplications::run(2, [&](JoinedApplications& processes) {
+        processes.joinAll(2);
+        Files files(processes);
+        processes.in(0, [&] { EXPECT_TRUE(files->loadObject(m_files.truck, "Truck", Matrix::kIdentity)); });
+        expectEnd(processes, files, "Truck ", eLoadingStatus::kLoaded);
+        processes.in(0, [&] { processes.application()._reset(); });
+        processes.join(0);
+        processes.in(0, [&] {
+            files.takeStatuses();
+            EXPECT_TRUE(files->loadObject(m_files.truck, "", Matrix::kIdentity));
+        });
+        for (int seconds = 0; seconds < 6; seconds += 2) {
+            processes.clock.advance(2.1);
+            processes.frame();
+        }
+        expectEnd(processes, files, "Truck ", eLoadingStatus::kLoaded);
+    });
+}
+
 /// As when a master applies its setup again: its content loader unloads the object and loads it by the same request.
 /// The master leaves in the frame of the unload, and process 1 before it has heard the reports of the others.
 TEST_F(JoinedFileManagersTest, WhoStartsAfreshBringsAnObjectByTheSameRequest)

@@ -625,6 +625,51 @@ TEST_F(JoinedStationsTest, WhoStartsAfreshHasWhatTheOthersHave)
         processes.join(0);
         runFrames(12);
         expectDevices(0);
+        // A new device takes the place of the former one without delay.
+        for (int life = 0; life < 2; ++life) {
+            processes.in(0, [&] { processes.application()._reset(); });
+            processes.join(0);
+            processes.in(0, [&] { IDevice::addDevice(&processes.application(), makeJoystick("1")); });
+            runFrames(4);
+            expectDevices(1);
+        }
+    });
+}
+
+TEST_F(JoinedStationsTest, WhoHungWhileAnotherOneStartedAfreshHasItsDevicesAndBringsItsOwn)
+{
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        auto const runFrames = [&](double seconds) {
+            for (int frames = 0; frames < 8; ++frames) {
+                processes.clock.advance(seconds / 8);
+                processes.frame();
+            }
+        };
+        auto const addDevice = [&](int process) {
+            processes.in(process,
+                [&] { IDevice::addDevice(&processes.application(), makeJoystick(std::to_string(process).c_str())); });
+        };
+        auto const expectDevices = [&] {
+            processes.everywhere([&] {
+                auto const& context = processes.application().getApplicationContext();
+                EXPECT_EQ(context.getControlPresetsManager()->getAvailableDevices().size(), 2u);
+            });
+        };
+        processes.joinAll(3);
+        runFrames(4);
+        addDevice(0);
+        addDevice(1);
+        runFrames(4);
+        expectDevices();
+        processes.crash(0);
+        processes.in(1, [&] { processes.application()._reset(); });
+        processes.join(1);
+        addDevice(1);
+        runFrames(8);
+        processes.goOn(0);
+        runFrames(4);
+        runFrames(4);
+        expectDevices();
     });
 }
 

@@ -221,11 +221,14 @@ TEST_F(ProcessMonitorTest, WithANewNetworkAProcessJoinsAnew)
     int announcements = 0;
     auto const announced = m_application->getApplicationContext().getEventManager()->registerListener(
         QvApplication::kNewNetworkApplicationAddedEvent, [&](EventData const&) { ++announcements; });
-    for (int const expected : {2, 4}) {
+    for (int const expected : {2, 5}) {
         Qv::QvSmartPtr<QvExtension> const network(addNetwork().getProxy());
         receive({"b"});
         receive({"late"});
         receive({"b"});
+        // In the first network it is about to announce itself; the second time it has done so.
+        receive({"slow", 1, "", false});
+        receive({"slow"});
         runFor(0.5);
         EXPECT_EQ(announcements, expected);
         m_application->remove(network.get());
