@@ -52,8 +52,6 @@ public:
     /// Sends the extension to a process that has joined. Other processes that lack it take it too; those that have it
     /// keep theirs as it is.
     void bringExtension(QvExtension& extension, std::uint32_t newcomer) const;
-    /// Has the other processes give the extension its new id, too, also when they have loaded it themselves.
-    static void tellNewID(QvExtension& extension, QvContentID const& previousID);
     /// Forgets all extensions; those on the other processes stay.
     void clear();
     /// Pops what this process has pushed into the object. Call it when all processes unload the object: a push that

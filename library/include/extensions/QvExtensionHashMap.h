@@ -33,7 +33,7 @@ public:
 
     /// (0, 0) for an extension that is not registered.
     RawID operator[](QvExtension* extension) const;
-    /// Null for an unknown raw id.
+    /// Null for an unknown raw id. What has left its instance is found by both of its raw ids.
     QvExtension* operator[](RawID const& rawID) const;
 
     std::size_t getExtensionsCount() const { return m_extensions.size(); }

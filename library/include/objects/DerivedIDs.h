@@ -3,7 +3,6 @@
 #include "objects/QvContentID.h"
 
 #include <cstdint>
-#include <utility>
 
 /// Content ids that follow from others: all processes give the same ones to the same content.
 namespace QvSim {
@@ -37,9 +36,10 @@ QvObject* getFileOwner(QvExtension const& extension);
 /// id or the former one.
 void followDocument(QvExtension& extension);
 
-/// For a raw id from a captured state: the one that the content has got from followDocument() since. The same raw id
-/// when there is none, or when other content has it by now.
-std::pair<std::uint64_t, std::uint64_t> getPresentRawID(std::pair<std::uint64_t, std::uint64_t> const& rawID);
+/// To be called for what has come into an object. When it has left an instance, the registry finds it from now on by
+/// the raw id that it has and by the one that followDocument() gives it: other processes may call that earlier, or
+/// never.
+void noteLeaving(QvExtension& moved);
 
 /// Calls followDocument() for all below `top` that has left its instance: the definition of that instance still has a
 /// part with the same id.

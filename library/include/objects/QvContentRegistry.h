@@ -61,13 +61,17 @@ public:
     static bool isRegistered(QvContentID const& id);
     /// Null when no extension has the id.
     static QvExtension* getExtension(QvContentID const& id);
-    /// In no particular order.
+    /// In no particular order. Content that has left its instance gets another raw id when its document is saved, which
+    /// other processes may do at another time or never: it is found by both, while no other content has the one asked
+    /// for.
     static std::vector<QvExtension*> getExtensionsFromRawID(std::pair<std::uint64_t, std::uint64_t> const& rawID);
     /// Null when no extension has the raw id, or several have it: nobody can tell then which one is meant.
     static QvExtension* getOnlyExtension(std::pair<std::uint64_t, std::uint64_t> const& rawID);
     /// True when an extension with the raw id is in an application. The registry also knows extensions that are still
     /// being loaded, or that were removed and are held somewhere.
     static bool isInApplication(std::pair<std::uint64_t, std::uint64_t> const& rawID);
+    /// The other raw id of content that has left its instance. For all other content the same one.
+    static std::pair<std::uint64_t, std::uint64_t> getOtherRawID(std::pair<std::uint64_t, std::uint64_t> const& rawID);
 
     /// A listener that is added during a notification is told from the next one on. Null ids are ignored.
     static void addListener(Listener* listener, QvContentID const& id);

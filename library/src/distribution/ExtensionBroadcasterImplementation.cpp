@@ -491,18 +491,14 @@ void ExtensionBroadcasterImplementation::onExtensionIDChanged(QvExtension* exten
         id.toString().c_str());
     moveEntry(previousID, id);
     auto const entry = m_entries.find(id);
-    if (!m_applyingReceivedId && entry != m_entries.end() && entry->second.isFollowed) {
-        tellNewID(*extension, previousID);
+    if (m_applyingReceivedId || entry == m_entries.end() || !entry->second.isFollowed) {
+        return;
     }
-}
-
-void ExtensionBroadcasterImplementation::tellNewID(QvExtension& extension, QvContentID const& previousID)
-{
     EventData data;
-    for (auto const& [first, second] : {previousID.getRawIDAsWords(), extension.getContentID().getRawIDAsWords()}) {
+    for (auto const& [first, second] : {previousID.getRawIDAsWords(), id.getRawIDAsWords()}) {
         data << first << second;
     }
-    if (QvObject const* const object = extension.toObject()) {
+    if (QvObject const* const object = extension->toObject()) {
         data << object->getDefinitionFileName().c_str();
     }
     EventManagerInternal::sendEventRemotely(kUpdateExtensionIdEvent, data);
@@ -598,9 +594,6 @@ void ExtensionBroadcasterImplementation::_onUpdateId(EventData const& data)
     Qv::LogTrace("ExtensionBroadcaster: Updating content Id %s to Id %s\n", previousID.toString().c_str(),
         id.toString().c_str());
     m_waitingPushes->changeID(previousID.getRawIDAsWords(), id.getRawIDAsWords());
-    if (!id.isRawIDSame(previousID) && !QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords()).empty()) {
-        return; // This process has given the extension its new id itself. Other content may have the former one by now.
-    }
     Qv::QvSmartPtr<QvExtension> const extension = QvContentRegistry::getOnlyExtension(previousID.getRawIDAsWords());
     if (!extension) {
         Qv::LogDebug(

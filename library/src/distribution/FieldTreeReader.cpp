@@ -18,7 +18,6 @@
 #include "connections/ConnectionData.h"
 #include "distribution/VectorSerializer.h"
 #include "extensions/QvExtension.h"
-#include "objects/DerivedIDs.h"
 #include "objects/QvContentPath.h"
 #include "objects/QvContentReference.h"
 #include "objects/QvContentRegistry.h"
@@ -64,7 +63,7 @@ QvExtension* findExtension(
     if (named && named->getContentID().getRawIDAsWords() == rawID) {
         return named;
     }
-    auto const candidates = QvContentRegistry::getExtensionsFromRawID(getPresentRawID(rawID));
+    auto const candidates = QvContentRegistry::getExtensionsFromRawID(rawID);
     auto const renamed = std::find_if(
         candidates.begin(), candidates.end(), [&](QvExtension* candidate) { return rootOf(candidate) == root; });
     if (renamed != candidates.end()) {

@@ -4,6 +4,7 @@
 #include "QvPlatform/Log.h"
 #include "extensions/QvExtension.h"
 #include "objects/QvContentPath.h"
+#include "objects/QvContentRegistry.h"
 
 #include <string>
 #include <typeinfo>
@@ -73,7 +74,10 @@ QvExtensionHashMap::RawID QvExtensionHashMap::operator[](QvExtension* extension)
 
 QvExtension* QvExtensionHashMap::operator[](RawID const& rawID) const
 {
-    auto const known = m_extensions.find(rawID);
+    auto known = m_extensions.find(rawID);
+    if (known == m_extensions.end()) {
+        known = m_extensions.find(QvContentRegistry::getOtherRawID(rawID));
+    }
     return known != m_extensions.end() ? known->second : nullptr;
 }
 

@@ -387,17 +387,18 @@ bool ContentRegistryImplementation::isSameMovedContent(QvContentID const& one, Q
     return first != m_movedIDs.end() && second != m_movedIDs.end() && first->second == second->second;
 }
 
-void ContentRegistryImplementation::noteNewRawID(QvContentID const& former, QvContentID const& present)
+void ContentRegistryImplementation::noteRawIDs(Words const& one, Words const& other)
 {
     std::lock_guard const lock(m_mutex);
-    m_newRawIDs.insert_or_assign(former.getRawIDAsWords(), present.getRawIDAsWords());
+    m_otherRawIDs.insert_or_assign(one, other);
+    m_otherRawIDs.insert_or_assign(other, one);
 }
 
-ContentRegistryImplementation::Words ContentRegistryImplementation::getPresentRawID(Words const& rawID) const
+ContentRegistryImplementation::Words ContentRegistryImplementation::getOtherRawID(Words const& rawID) const
 {
     std::lock_guard const lock(m_mutex);
-    auto const present = m_newRawIDs.find(rawID);
-    return present == m_newRawIDs.end() || m_rawIDs.contains(rawID) ? rawID : present->second;
+    auto const other = m_otherRawIDs.find(rawID);
+    return other == m_otherRawIDs.end() ? rawID : other->second;
 }
 
 // Shared references

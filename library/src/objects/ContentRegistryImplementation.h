@@ -56,9 +56,10 @@ public:
     bool isOfMovedContent(QvContentID const& id) const;
     /// True when the same content had both ids, one after the other.
     bool isSameMovedContent(QvContentID const& one, QvContentID const& other) const;
-    void noteNewRawID(QvContentID const& former, QvContentID const& present);
-    /// See DerivedIDs.h.
-    Words getPresentRawID(Words const& rawID) const;
+    /// The same content has one of the raw ids now, and had the other one before or gets it later.
+    void noteRawIDs(Words const& one, Words const& other);
+    /// See QvContentRegistry.
+    Words getOtherRawID(Words const& rawID) const;
     /// See SharedReference.h.
     std::shared_ptr<QvContentReference> getSharedReference(QvExtension& extension);
     std::unique_lock<QvPlatform::Mutex> lock() { return std::unique_lock(m_mutex); }
@@ -122,8 +123,7 @@ private:
     /// Each id that moved content has had, with the number of that content.
     std::unordered_map<Words, std::size_t, RuntimeIDHasher> m_movedIDs;
     std::size_t m_movedContentCount = 0;
-    /// Former raw ids with the present ones.
-    std::unordered_map<Words, Words, ExtensionHashHasher> m_newRawIDs;
+    std::unordered_map<Words, Words, ExtensionHashHasher> m_otherRawIDs;
     /// How often each extension was ignored itself; countIgnores() adds the counts of the objects above it.
     std::unordered_map<QvExtension const*, std::int32_t> m_ignores;
 };

@@ -73,7 +73,9 @@ QvExtension* QvContentRegistry::getExtension(QvContentID const& id)
 std::vector<QvExtension*> QvContentRegistry::getExtensionsFromRawID(
     std::pair<std::uint64_t, std::uint64_t> const& rawID)
 {
-    return ContentRegistryImplementation::instance().getExtensionsFromRawID(rawID);
+    auto& registry = ContentRegistryImplementation::instance();
+    auto const extensions = registry.getExtensionsFromRawID(rawID);
+    return extensions.empty() ? registry.getExtensionsFromRawID(registry.getOtherRawID(rawID)) : extensions;
 }
 
 QvExtension* QvContentRegistry::getOnlyExtension(std::pair<std::uint64_t, std::uint64_t> const& rawID)
@@ -87,6 +89,12 @@ bool QvContentRegistry::isInApplication(std::pair<std::uint64_t, std::uint64_t> 
     auto const found = getExtensionsFromRawID(rawID);
     return std::any_of(found.begin(), found.end(),
         [](QvExtension const* extension) { return extension->getApplicationContext().isInApplication(); });
+}
+
+std::pair<std::uint64_t, std::uint64_t> QvContentRegistry::getOtherRawID(
+    std::pair<std::uint64_t, std::uint64_t> const& rawID)
+{
+    return ContentRegistryImplementation::instance().getOtherRawID(rawID);
 }
 
 void QvContentRegistry::addListener(Listener* listener, QvContentID const& id)

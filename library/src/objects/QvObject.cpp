@@ -380,6 +380,7 @@ void QvObject::_addExtensionToList(QvExtension* extension)
     }
     extension->_setOwner(this);
     Qv::AllSteps steps;
+    steps.run([&] { noteLeaving(*extension); });
     steps.run([&] { makeDistinct(*extension); });
     steps.run([&] { QvContentRegistry::_updateOwner(extension, nullptr); });
 

@@ -3,8 +3,6 @@
 #include "ContentRegistryImplementation.h"
 #include "InnerPointers.h"
 #include "InstanceRoot.h"
-#include "application/ApplicationContext.h"
-#include "distribution/ExtensionBroadcasterImplementation.h"
 #include "extensions/IApplicationInternal.h"
 #include "extensions/IExtension.h"
 #include "objects/DerivedIDs.h"
@@ -234,12 +232,26 @@ QvObject* getFileOwner(QvExtension const& extension)
 namespace {
 
 /// The id that the extension has once its document is saved: it names the file of the document, and what has left its
-/// instance gets one of its own.
+/// instance gets one of its own. That follows from the raw id, which is the same in all processes.
 QvContentID getIDInDocument(QvExtension const& extension)
 {
-    QvContentID id = hasLeftInstance(extension) ? deriveID(extension.getContentID()) : extension.getContentID();
+    QvContentID id = extension.getContentID();
+    if (hasLeftInstance(extension)) {
+        auto const [first, second] = id.getRawIDAsWords();
+        id = deriveID(QvContentID::createFromWords(first, second));
+    }
     if (id.getAncestors().empty()) {
         id.setFile(documentOf(extension).getContentID().getFile());
+    }
+    return id;
+}
+
+/// The same for what lies below content that has left its instance: the parts of an instance there follow that one.
+QvContentID getIDBelowMovedContent(QvExtension const& extension)
+{
+    QvContentID id = getIDInDocument(extension);
+    if (!id.getAncestors().empty()) {
+        id.setParentID(getIDBelowMovedContent(*_findInstanceRoot(extension.getOwner())));
     }
     return id;
 }
@@ -248,23 +260,29 @@ QvContentID getIDInDocument(QvExtension const& extension)
 
 void followDocument(QvExtension& extension)
 {
-    QvContentID const former = extension.getContentID();
     QvContentID const id = getIDInDocument(extension);
-    if (id == former) {
+    if (id == extension.getContentID()) {
         return;
     }
-    setFreeID(extension, id);
-    if (!extension.getContentID().isRawIDSame(former)) {
-        ContentRegistryImplementation::instance().noteNewRawID(former, extension.getContentID());
-        if (extension.getApplicationContext().isInApplication()) {
-            ExtensionBroadcasterImplementation::tellNewID(extension, former);
-        }
+    if (extension.getContentID().getAncestors().empty()) {
+        setFreeID(extension, id);
+    } else {
+        extension._setContentID(findFreeID(id)); // What was added below keeps its ids.
     }
 }
 
-std::pair<std::uint64_t, std::uint64_t> getPresentRawID(std::pair<std::uint64_t, std::uint64_t> const& rawID)
+void noteLeaving(QvExtension& moved)
 {
-    return ContentRegistryImplementation::instance().getPresentRawID(rawID);
+    if (!hasLeftInstance(moved)) {
+        return;
+    }
+    visitExtensions(&moved, [](QvExtension* part) {
+        QvContentID const id = getIDBelowMovedContent(*part);
+        if (!id.isRawIDSame(part->getContentID())) {
+            ContentRegistryImplementation::instance().noteRawIDs(
+                part->getContentID().getRawIDAsWords(), id.getRawIDAsWords());
+        }
+    });
 }
 
 void adoptParts(QvExtension& top)
@@ -391,7 +409,7 @@ void makeDistinct(QvExtension& added)
         return;
     }
     auto const isPresent = [&](QvContentID const& id) {
-        auto const namesakes = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
+        auto const namesakes = ContentRegistryImplementation::instance().getExtensionsFromRawID(id.getRawIDAsWords());
         return std::any_of(namesakes.begin(), namesakes.end(),
             [&](QvExtension const* other) { return isAtOrBelow(other, &document) && !isAtOrBelow(other, &added); });
     };
@@ -442,7 +460,7 @@ bool isFormerID(QvContentID const& stored, QvContentID const& present)
                registry.isSameMovedContent(stored, present);
     }
     if (present.getAncestors().empty()) {
-        return false;
+        return true; // Another process has sent the content, and named it by the raw id alone.
     }
     QvContentID const& instance = present.getAncestors().front();
     return ancestors.front() == instance || isFormerID(ancestors.front(), instance);
@@ -457,7 +475,7 @@ QvExtension* findContent(QvContentID const& id)
     if (QvExtension* const extension = QvContentRegistry::getExtension(id)) {
         return extension;
     }
-    auto const candidates = QvContentRegistry::getExtensionsFromRawID(id.getRawIDAsWords());
+    auto const candidates = ContentRegistryImplementation::instance().getExtensionsFromRawID(id.getRawIDAsWords());
     auto const found = std::find_if(candidates.begin(), candidates.end(), [&](QvExtension const* candidate) {
         return id == getIDInDocument(*candidate) || isFormerID(id, candidate->getContentID());
     });

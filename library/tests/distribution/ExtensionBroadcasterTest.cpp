@@ -11,9 +11,7 @@
 #include "events/EventManager.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/RegisterType.h"
-#include "objects/DerivedIDs.h"
 #include "objects/QvContentRegistry.h"
-#include "state/QvExtensionState.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -323,19 +321,31 @@ TEST_F(ExtensionBroadcasterTest, PutsBackIntoItsOwnerWhatWasPoppedAndIsStillHeld
     EXPECT_EQ(part->getOwner(), m_site.get());
 }
 
-TEST_F(ExtensionBroadcasterTest, WhatComesBackIsFoundByReferencesThatNameTheFile)
+/// Other processes name content by its raw id. References in the document name its file, too, or the instance around
+/// it.
+TEST_F(ExtensionBroadcasterTest, WhatComesBackIsFoundByReferencesInItsDocument)
 {
     QvContentID id = m_site->getContentID();
     id.setFile("site.object");
     m_site->_setContentID(id);
+    auto const cabinet = makeBox("Cabinet");
+    cabinet->add(makePump("Part").get());
+    m_site->add(cabinet->instantiate().get());
+    auto const cutAndPaste = [&](QvExtension* extension) {
+        auto const payload = broadcaster()._getPushData(extension);
+        m_site->remove(extension);
+        broadcaster()._onPushExtension(EventData(payload));
+        return m_site->getExtension(m_site->getExtensionCount() - 1);
+    };
+
     auto& target = pumpOf(m_site->getExtension(1)).target;
     target = m_site->getExtension(0);
-    auto const payload = broadcaster()._getPushData(m_site->getExtension(0));
-    m_site->remove(m_site->getExtension(0));
-    ASSERT_FALSE(target.getValue());
-    broadcaster()._onPushExtension(EventData(payload));
-    ASSERT_EQ(m_site->getExtensionCount(), 2u);
-    EXPECT_EQ(target.getValue(), m_site->getExtension(1));
+    QvExtension const* const tank = cutAndPaste(m_site->getExtension(0));
+    EXPECT_EQ(target.getValue(), tank);
+    QvObject const* instance = m_site->getExtension(1)->toObject();
+    target = instance->getExtension(0);
+    instance = cutAndPaste(m_site->getExtension(1))->toObject();
+    EXPECT_EQ(target.getValue(), instance->getExtension(0));
 }
 
 TEST_F(ExtensionBroadcasterTest, BringsAllThatIsThereAlsoWhenAnObserverThrows)
@@ -476,36 +486,4 @@ TEST_F(ExtensionBroadcasterTest, KeepsTheIDsOfBothSidesTheSame)
     EXPECT_EQ(m_site->getContentID(), next);
     EXPECT_STREQ(m_site->getDefinitionFileName().c_str(), "site.object");
     EXPECT_THAT(takeSent(), testing::IsEmpty()); // no echo
-}
-
-/// The other processes have moved the part, too, but only one of them saves the document.
-TEST_F(ExtensionBroadcasterTest, TellsTheNewIDOfAPartThatHasLeftItsInstance)
-{
-    auto const cabinet = makeBox("Cabinet");
-    cabinet->add(makePump("Part").get());
-    m_site->add(cabinet.get());
-    auto const instance = cabinet->instantiate();
-    m_site->add(instance.get());
-    Qv::QvSmartPtr<QvExtension> const part(instance->getExtension(0));
-    auto& target = pumpOf(m_site->getExtension(0)).target;
-    target = part.get();
-    QvExtensionState const captured(m_site->getExtension(0));
-    instance->remove(part.get());
-    m_site->add(part.get());
-    takeSent();
-
-    adoptParts(*m_site);
-    m_application->update();
-    ASSERT_EQ(m_network.channel().batches.size(), 1u);
-    QvSimEvent const sent = m_network.channel().batches[0][0];
-    EXPECT_THAT(takeSent(), testing::ElementsAre(Implementation::kUpdateExtensionIdEvent));
-    target = nullptr;
-    captured.restore();
-    EXPECT_EQ(target.getValue(), part.get());
-
-    // A process that has saved the document itself leaves the id to the successor of the part.
-    ASSERT_TRUE(instance->sync());
-    QvContentID const id = instance->getExtension(0)->getContentID();
-    broadcaster()._onUpdateId(EventData(sent.constData()));
-    EXPECT_EQ(instance->getExtension(0)->getContentID(), id);
 }

@@ -7,9 +7,11 @@
 #include "TestContent.h"
 #include "application/ApplicationContextData.h"
 #include "connections/ConnectionContainerExtension.h"
+#include "extensions/QvExtensionHashMap.h"
 #include "extensions/QvInputOutputContainer.h"
 #include "extensions/RegisterType.h"
 #include "modules/Configuration.h"
+#include "objects/DerivedIDs.h"
 #include "objects/ExtensionTree.h"
 #include "objects/QvContentRegistry.h"
 #include "training/QvQHLInterface.h"
@@ -805,6 +807,46 @@ TEST_F(QvObjectInstances, TakeAnotherDefinitionWithoutLossOfReferences)
     EXPECT_EQ(m_definition->getContentID(), id);
     EXPECT_EQ(m_instance->getExtensionCount(), 3u);
     EXPECT_EQ(inner->getDefinition().getContentID(), other->getContentID());
+}
+
+/// One process has saved the document around the moved part, the others have not.
+TEST_F(QvObjectInstances, KnowAPartThatHasLeftThemByBothOfItsIDs)
+{
+    auto const motor = makeBox("motor");
+    motor->add(makePump("coil").get());
+    m_box->toObject()->add(motor->instantiate().get());
+    ASSERT_TRUE(m_instance->sync());
+    auto const document = makeBox("document"), shed = makeBox("shed");
+    document->add(m_instance.get());
+    document->add(shed.get());
+    Qv::QvSmartPtr<QvObject> const moved(find("box")->toObject());
+    moved->add(makePump("addition").get());
+    m_instance->remove(moved.get());
+    shed->add(moved.get());
+
+    QvContentID const former = moved->getContentID();
+    std::vector<QvContentID> ids;
+    auto const expectAll = [&] {
+        ASSERT_THAT(namesOf(*moved), ElementsAre("box", "first", "motor", "coil", "addition"));
+        auto const all = allOf(*moved);
+        QvExtensionHashMap replicated;
+        for (QvExtension* const extension : all) {
+            replicated.registerExtension(extension);
+            ids.push_back(extension->getContentID());
+        }
+        for (std::size_t i = 0; i < ids.size(); ++i) {
+            EXPECT_EQ(QvContentRegistry::getOnlyExtension(ids[i].getRawIDAsWords()), all[i % all.size()]) << i;
+            EXPECT_EQ(replicated[ids[i].getRawIDAsWords()], all[i % all.size()]) << i;
+        }
+    };
+    expectAll();
+    adoptParts(*document);
+    EXPECT_FALSE(moved->getContentID().isRawIDSame(former));
+    expectAll();
+    for (std::size_t i = 0; i < 5; ++i) {
+        allOf(*moved)[i]->_setContentID(ids[i]);
+    }
+    expectAll();
 }
 
 TEST_F(QvObjectInstances, GiveTheirObjectsADefinitionOfTheirOwn)
