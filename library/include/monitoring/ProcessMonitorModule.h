@@ -67,7 +67,7 @@ public:
 
     /// True from the end of this process's network until the process has announced itself in the next one. Then the
     /// others hear of everything that it has.
-    bool isAboutToRejoin() const { return m_hasLeft && !m_newApplicationAnnounced; }
+    bool isAboutToRejoin() const { return m_isAboutToRejoin; }
 
 private:
     /// A process that is alive, and when it was last heard from. The record holds whole seconds only.
@@ -85,7 +85,7 @@ private:
     void tellListenersOfReadiness();
     bool takeUntold(Listener* listener);
     void announceNewApplication(QvProcessInfo const& peer);
-    void greetLateProcess(QvProcessID const& process) const;
+    static void greetLateProcess(QvProcessID const& process, bool isFormerPeer);
     static void onMissedAnnouncement(EventData const& data);
     void accumulateFrame();
     void generateMeasurements(QvProcessInfo& info);
@@ -103,14 +103,15 @@ private:
     /// expected know at least that many.
     std::map<QvProcessID, std::uint64_t> m_knownCounts;
     bool m_newApplicationAnnounced = false;
-    /// This process was in another network before, so the others may know it from there.
-    bool m_hasLeft = false;
-    /// The processes that receive events in the present network, or have done so.
-    std::set<QvProcessID> m_receivers;
+    bool m_isAboutToRejoin = false;
+    /// The processes that know this one from a former network, and have not received events in the present one yet.
+    std::set<QvProcessID> m_formerPeers;
     /// Seconds until the event channel is made anew, while no other process has been heard from.
     double m_eventChannelCountdown;
     std::atomic<bool> m_allApplicationsReady = false;
-    /// Empty while no process with a data store is known, and on a slave that does not know the master yet.
+    /// When this process heard of another one for the first time.
+    std::optional<Timer::Time> m_firstNotice;
+    /// Empty while no process with a data store is known, and on a slave that may not have heard of the master yet.
     std::optional<QvProcessID> m_dataStoreNode;
     ProcessMeasurements m_cycleMeasurements;
     ProcessMeasurements m_waitMeasurements;

@@ -92,11 +92,12 @@ void ProcessMonitorModule::onRemoveFromApplication(QvApplication*)
 {
     m_processes.clear();
     m_knownCounts.clear();
-    m_receivers.clear();
+    m_formerPeers.clear();
     _updateApplicationsReadyStatus();
     m_noticeListener.unregister();
     m_missedAnnouncementListener.unregister();
     m_dataStoreNode.reset();
+    m_firstNotice.reset();
     m_firstUpdateDone = false;
 }
 
@@ -205,6 +206,9 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
     if (isNew) {
         logDetected(id);
     }
+    if (!m_firstNotice) {
+        m_firstNotice.emplace();
+    }
     m_knownCounts[id] = info.getKnownProcessesCount();
     m_knownCounts[QvProcessID::currentProcessID()] = m_knownCounts.size();
 
@@ -221,10 +225,9 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
     // A process announces itself when it first receives events. So who is heard of only after that, on a slow network
     // or because one of the two hung, may have missed what this process has sent, and this one its announcement. Who
     // knows this process from its former network has announced itself there, whether it receives events yet or not.
-    bool const hasBegunToReceive =
-        info.isReceivingEvents() && !info.isCurrentProcess() && m_receivers.insert(id).second;
-    if (hasBegunToReceive && hadAnnounced && (isNew || m_hasLeft)) {
-        steps.run([&] { greetLateProcess(id); });
+    bool const isFormerPeer = info.isReceivingEvents() && m_formerPeers.erase(id) > 0;
+    if (info.isReceivingEvents() && hadAnnounced && (isNew || isFormerPeer)) {
+        steps.run([&] { greetLateProcess(id, isFormerPeer); });
     }
     steps.finish();
     Qv::LogTrace("SimulatorMonitor: Received Spontaneous Alive Notice from %s:%d\n", id.getHostName().c_str(),
@@ -233,9 +236,9 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
 
 /// Sends the process what this one has. A process that knows this one from its former network does not take it for a
 /// new one, and has to be told to do the same.
-void ProcessMonitorModule::greetLateProcess(QvProcessID const& process) const
+void ProcessMonitorModule::greetLateProcess(QvProcessID const& process, bool isFormerPeer)
 {
-    if (m_hasLeft) {
+    if (isFormerPeer) {
         // Goes out before the content of this process, which the other one then does not take for given up.
         QvProcessID const& self = QvProcessID::currentProcessID();
         EventManagerInternal::sendEventRemotely(
@@ -278,6 +281,7 @@ void ProcessMonitorModule::announceNewApplication(QvProcessInfo const& peer)
     getApplicationContext().getEventManager()->sendEvent(
         QvApplication::kNewNetworkApplicationAddedEvent, describeNewApplication(self));
     m_newApplicationAnnounced = true;
+    m_isAboutToRejoin = false;
 }
 
 std::vector<QvProcessInfo> ProcessMonitorModule::getProcesses() const
@@ -333,11 +337,16 @@ void ProcessMonitorModule::onExtensionRemoved(QvExtension* extension)
 /// sends.
 void ProcessMonitorModule::leave()
 {
-    m_hasLeft = true;
-    m_receivers.clear();
+    m_isAboutToRejoin = true;
     m_newApplicationAnnounced = false;
     m_eventChannelCountdown = kEventChannelPatience;
-    std::erase_if(m_knownCounts, [](auto const& known) { return known.first != QvProcessID::currentProcessID(); });
+    std::erase_if(m_knownCounts, [this](auto const& known) {
+        bool const isPeer = known.first != QvProcessID::currentProcessID();
+        if (isPeer) {
+            m_formerPeers.insert(known.first);
+        }
+        return isPeer;
+    });
 }
 
 // Readiness
@@ -459,9 +468,10 @@ void ProcessMonitorModule::updateDataStoreNode()
     auto processes = getProcesses();
     std::erase_if(processes, [](QvProcessInfo const& process) { return process.isCurrentProcess(); });
     processes.push_back(QvProcessInfo::currentProcess(getApplication(), 0, 0, 0)); // The record may be out of date.
-    // The master may have a data store that this slave has not heard of. It may also be silent because it is busy: it
-    // stays the node meanwhile, and carries out what it was asked for afterwards.
-    if (std::ranges::none_of(processes, &QvProcessInfo::isMaster)) {
+    // The master may have a data store that this slave has not heard of yet. Later the master may be silent because it
+    // is busy: the node stays the same meanwhile, and carries out afterwards what it was asked for.
+    bool const isNewHere = !m_firstNotice || Timer::Time() - *m_firstNotice < kLongestSilence;
+    if ((m_dataStoreNode || isNewHere) && std::ranges::none_of(processes, &QvProcessInfo::isMaster)) {
         return;
     }
     std::erase_if(processes, [](QvProcessInfo const& process) { return process.getDataStorePath().empty(); });

@@ -266,9 +266,20 @@ void followDocument(QvExtension& extension)
     }
     if (extension.getContentID().getAncestors().empty()) {
         setFreeID(extension, id);
-    } else {
-        extension._setContentID(findFreeID(id)); // What was added below keeps its ids.
+        return;
     }
+    // The parts that have come along go first: with their former ids they would be taken for parts of the instance
+    // around their new place.
+    visitChildren(
+        &extension,
+        [](QvExtension* part) {
+            if (hasLeftInstance(*part)) {
+                followDocument(*part);
+            }
+            return true;
+        },
+        false);
+    extension._setContentID(findFreeID(id)); // What was added below keeps its ids.
 }
 
 void noteLeaving(QvExtension& moved)

@@ -36,6 +36,8 @@ constexpr std::uint32_t kEverybody = ~0u;
 
 // Seconds. Well above the time that an answer takes: a repeated request counts as the latest one.
 constexpr double kPatience = 1;
+/// Seconds in which a process that has joined hears of what the others have.
+constexpr double kJoinDuration = 2;
 
 void writeText(ByteWriter& table, std::string const& text)
 {
@@ -434,8 +436,15 @@ void ControlPresetModuleEventHandler::onPresetRead(EventData const& data)
         isThisProcess(newcomer)) {
         return;
     }
+    // A process that has just joined, too, may have the preset only from that file.
+    if (!m_joined || Timer::Time() - *m_joined < kJoinDuration) {
+        return;
+    }
     getBroadcaster().bringExtension(*preset.getExtension(), newcomer);
     tellName(*preset.getExtension());
+    for (Mapping const& mapping : preset->getDeviceMappings()) {
+        tellName(*mapping.getExtension());
+    }
     for (; count > 0 && data._getRemainingSize() > 0; --count) {
         QvContentID mapping;
         data >> mapping;
@@ -527,6 +536,7 @@ void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData co
     }
     Qv::LogTrace("ControlPresetModule:: processing New Application Event for process %d \n", static_cast<int>(process));
     if (isThisProcess(process)) {
+        m_joined.emplace();
         for (auto const& [preset, file] : m_dataStorePresets) {
             askForEdits(preset, process);
         }

@@ -211,6 +211,7 @@ void ControlPresetModuleEventHandler::cleanup()
     m_formerPresets.clear();
     m_openRequests.clear();
     m_decided.clear();
+    m_joined.reset();
     m_dataStorePresets.clear();
     m_broadcaster = nullptr;
     m_application = nullptr;

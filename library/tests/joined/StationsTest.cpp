@@ -942,12 +942,16 @@ TEST_F(JoinedStationsTest, WhoKeepsTheFilesNextGetsWhatWasNotSaved)
             service.createControlPreset("Ours");
         });
         runFrames(4);
-        processes.in(1, [&] { EXPECT_TRUE(service.addDeviceMapping(find("Ours"), "former", {}, {}, true)); });
+        processes.in(1, [&] {
+            EXPECT_TRUE(service.addDeviceMapping(find("Ours"), "former", {}, {}, true));
+            EXPECT_TRUE(service.addDeviceMapping(find("Ours"), "kept", {}, {}, true));
+        });
         runFrames(1);
         processes.in(1, [&] { EXPECT_TRUE(service.saveControlPresetToDataStore(find("Ours"))); });
         runFrames(1);
         processes.in(1, [&] {
             EXPECT_TRUE(service.removeDeviceMapping(find("Ours")->getDeviceMappings()[0]));
+            EXPECT_TRUE(service.renameDeviceMapping(find("Ours")->getDeviceMappings()[1], "renamed"));
             EXPECT_TRUE(service.addDeviceMapping(find("Ours"), "later", {}, {}, true));
             EXPECT_TRUE(service.renameControlPreset(find("Ours"), "Theirs"));
         });
@@ -959,8 +963,9 @@ TEST_F(JoinedStationsTest, WhoKeepsTheFilesNextGetsWhatWasNotSaved)
             EXPECT_EQ(service.getControlPresets({}).size(), 2u);
             EXPECT_TRUE(find("Mine"));
             ASSERT_TRUE(find("Theirs")) << "the file has the former name";
-            ASSERT_EQ(find("Theirs")->getDeviceMappings().size(), 1u);
-            EXPECT_EQ(find("Theirs")->getDeviceMappings()[0]->getName(), "later");
+            ASSERT_EQ(find("Theirs")->getDeviceMappings().size(), 2u);
+            EXPECT_EQ(find("Theirs")->getDeviceMappings()[0]->getName(), "renamed");
+            EXPECT_EQ(find("Theirs")->getDeviceMappings()[1]->getName(), "later");
         });
         processes.in(1, [&] { EXPECT_TRUE(service.saveControlPresetToDataStore(find("Mine"))); });
         runFrames(1);

@@ -229,6 +229,9 @@ TEST_F(ProcessMonitorTest, WithANewNetworkAProcessJoinsAnew)
         // In the first network it is about to announce itself; the second time it has done so.
         receive({"slow", 1, "", false});
         receive({"slow"});
+        std::string const newcomer = "new " + std::to_string(expected); // will announce itself
+        receive({newcomer, 1, "", false});
+        receive({newcomer});
         runFor(0.5);
         EXPECT_EQ(announcements, expected);
         m_application->remove(network.get());
@@ -343,6 +346,16 @@ TEST_F(ProcessMonitorTest, ASlaveWithADataStoreIsTheNodeWhenNoOtherComesBefore)
     runFor(4);
     receive({"!first", 2, "/data"});
     EXPECT_EQ(monitor().getDataStoreNode(), "master:7") << "The master is busy.";
+}
+
+TEST_F(ProcessMonitorTest, SlavesChooseANodeWhenNoMasterComes)
+{
+    m_application->setCommunicationModel(eCommunicationModel::kSlave);
+    receive({"b", 2, "/data"});
+    EXPECT_EQ(monitor().getDataStoreNode(), "");
+    runFor(4);
+    receive({"b", 2, "/data"});
+    EXPECT_EQ(monitor().getDataStoreNode(), "b:7");
 }
 
 TEST_F(ProcessMonitorTest, TellsTheOthersHowItRunsEveryTwoSeconds)

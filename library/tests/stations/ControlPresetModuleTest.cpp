@@ -3,10 +3,13 @@
 #include "../application/TestApplication.h"
 #include "../events/InMemoryNetwork.h"
 #include "../objects/TestContent.h"
+#include "QvPlatform/Clock.h"
+#include "QvPlatform/Process.h"
 #include "RecordedLog.h"
 #include "TemporaryFolder.h"
 #include "TestStations.h"
 #include "events/EventManagerInternal.h"
+#include "events/QvSimEventID.h"
 #include "files/QvObjectSerializer.h"
 #include "objects/QvContentDispatcher.h"
 #include "stations/ControlInterface.h"
@@ -119,6 +122,13 @@ protected:
             }
         }
         return {};
+    }
+
+    static bool hasSent(InMemoryNetwork& network, std::string const& eventName)
+    {
+        return std::ranges::any_of(network.channel().batches, [&](auto const& batch) {
+            return std::ranges::any_of(batch, [&](QvSimEvent const& event) { return event.nameForID() == eventName; });
+        });
     }
 
     /// Makes a preset with one line, from the stick to the pump.
@@ -795,6 +805,23 @@ TEST_F(ControlPresetModuleTest, leavesRequestsOfOthersToTheDataStoreNode)
     }
 }
 
+/// When two processes join in one moment, the one has its presets from the files of the other.
+TEST_F(ControlPresetModuleTest, tellsEditsToWhoeverReadsAPresetUnlessItHasJustJoinedItself)
+{
+    Preset const preset = create("Mine");
+    QvPlatform::ManualClock clock;
+    for (double const seconds : {1.0, 3.0}) {
+        EventManagerInternal::sendEventLocallyImmediately(QvApplication::kNewNetworkApplicationAddedEvent,
+            EventData() << static_cast<std::uint32_t>(Process::getProcessID()));
+        clock.advance(seconds);
+        InMemoryNetwork network;
+        network.channel().incoming.emplace_back(ControlPresetEvents::kPresetReadEvent.getValue(), "another process",
+            (EventData() << preset.getExtension()->getContentID() << 1u << 0u).data());
+        runFrames();
+        EXPECT_EQ(hasSent(network, QvSimEventID::getName(ControlPresetEvents::kRenamedEvent.getValue())), seconds > 2);
+    }
+}
+
 /// A master that has just started does not know all presets yet.
 TEST_F(ControlPresetModuleTest, saysOnlyOfRemovedPresetsThatTheyAreRemoved)
 {
@@ -806,11 +833,7 @@ TEST_F(ControlPresetModuleTest, saysOnlyOfRemovedPresetsThatTheyAreRemoved)
         network.channel().incoming.emplace_back(
             ControlPresetEvents::kRenamedEvent.getValue(), "another process", (EventData() << id << "Ours").data());
         runFrames();
-        bool const isAnswered = std::ranges::any_of(network.channel().batches, [](auto const& batch) {
-            return std::ranges::any_of(
-                batch, [](QvSimEvent const& event) { return event.nameForID() == "Crossed Requests: What Holds"; });
-        });
-        EXPECT_EQ(isAnswered, id == removed.getExtension()->getContentID());
+        EXPECT_EQ(hasSent(network, "Crossed Requests: What Holds"), id == removed.getExtension()->getContentID());
     }
 }
 
