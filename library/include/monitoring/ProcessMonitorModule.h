@@ -104,7 +104,8 @@ private:
     std::map<QvProcessID, std::uint64_t> m_knownCounts;
     bool m_newApplicationAnnounced = false;
     bool m_isAboutToRejoin = false;
-    /// The processes that know this one from a former network, and have not received events in the present one yet.
+    /// The processes that know this one from a former network, until they receive events in the present one. Some may
+    /// have ended.
     std::set<QvProcessID> m_formerPeers;
     /// Seconds until the event channel is made anew, while no other process has been heard from.
     double m_eventChannelCountdown;
@@ -113,6 +114,7 @@ private:
     std::optional<Timer::Time> m_firstNotice;
     /// Empty while no process with a data store is known, and on a slave that may not have heard of the master yet.
     std::optional<QvProcessID> m_dataStoreNode;
+    bool m_isNodeMaster = false;
     ProcessMeasurements m_cycleMeasurements;
     ProcessMeasurements m_waitMeasurements;
     ProcessMeasurements m_appUpdateMeasurements;

@@ -17,7 +17,6 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <optional>
 #include <set>
 #include <string>
 
@@ -165,8 +164,6 @@ private:
     Timer::Time m_lastRequest;
     /// For these control interfaces all processes were told which preset is preferred, since this one has joined.
     std::set<ControlInterfaceID> m_decided;
-    /// When this process announced itself to the others.
-    std::optional<Timer::Time> m_joined;
     std::unique_ptr<ExtensionBroadcaster> m_broadcaster;
     QvApplication* m_application = nullptr;
     std::string m_presetsFolder;

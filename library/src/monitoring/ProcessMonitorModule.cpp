@@ -468,16 +468,18 @@ void ProcessMonitorModule::updateDataStoreNode()
     auto processes = getProcesses();
     std::erase_if(processes, [](QvProcessInfo const& process) { return process.isCurrentProcess(); });
     processes.push_back(QvProcessInfo::currentProcess(getApplication(), 0, 0, 0)); // The record may be out of date.
-    // The master may have a data store that this slave has not heard of yet. Later the master may be silent because it
-    // is busy: the node stays the same meanwhile, and carries out afterwards what it was asked for.
-    bool const isNewHere = !m_firstNotice || Timer::Time() - *m_firstNotice < kLongestSilence;
-    if ((m_dataStoreNode || isNewHere) && std::ranges::none_of(processes, &QvProcessInfo::isMaster)) {
+    // When the node is a silent master, it may only be busy, and carries out afterwards what it was asked for. While
+    // there is no node, the master may have a data store that this slave has not heard of yet.
+    bool const mayMissMaster = !m_firstNotice || Timer::Time() - *m_firstNotice < kLongestSilence;
+    if ((m_dataStoreNode ? m_isNodeMaster : mayMissMaster) &&
+        std::ranges::none_of(processes, &QvProcessInfo::isMaster)) {
         return;
     }
     std::erase_if(processes, [](QvProcessInfo const& process) { return process.getDataStorePath().empty(); });
     auto const node = std::ranges::min_element(processes, {},
         [](QvProcessInfo const& process) { return std::pair(!process.isMaster(), process.getProcessID()); });
     if (node != processes.end()) {
+        m_isNodeMaster = node->isMaster();
         _setDataStore(node->getProcessID());
     }
 }

@@ -268,8 +268,8 @@ void followDocument(QvExtension& extension)
         setFreeID(extension, id);
         return;
     }
-    // The parts that have come along go first: with their former ids they would be taken for parts of the instance
-    // around their new place.
+    // First the parts that were moved together with the extension: with their former ids they would be taken for parts
+    // of the instance around their new place.
     visitChildren(
         &extension,
         [](QvExtension* part) {
@@ -370,7 +370,9 @@ void releaseID(QvContentID const& id, QvExtension const* successor)
             continue;
         }
         if (isInWay(*holder, id)) {
-            if (holder->getOwner()) {
+            if (hasLeftInstance(*holder)) {
+                followDocument(*holder);
+            } else if (holder->getOwner()) {
                 setFreeID(*holder, findOtherID(*holder, id));
             } else {
                 leaveIDs(*holder);

@@ -14,10 +14,12 @@
 #include "stations/ControlPresetEvents.h"
 #include "stations/ControlPresetModuleEventHandler.h"
 #include "stations/ControlPresetsManager.h"
+#include "stations/DeviceMapping.h"
 
 #include <algorithm>
 #include <fstream>
 #include <iterator>
+#include <map>
 
 namespace QvSim {
 
@@ -36,8 +38,6 @@ constexpr std::uint32_t kEverybody = ~0u;
 
 // Seconds. Well above the time that an answer takes: a repeated request counts as the latest one.
 constexpr double kPatience = 1;
-/// Seconds in which a process that has joined hears of what the others have.
-constexpr double kJoinDuration = 2;
 
 void writeText(ByteWriter& table, std::string const& text)
 {
@@ -72,6 +72,41 @@ PreferredPresets readTable(std::vector<std::uint8_t> const& bytes)
     }
     return presets;
 }
+
+/// Tells the states of one preset apart.
+QvContentID::Identifier digestOf(std::vector<std::uint8_t> const& payload)
+{
+    return QvContentID::Identifier::hash(payload.data(), payload.size());
+}
+
+/// What a process that joins tells of a preset that it has read from its file.
+struct SavedPreset
+{
+    /// Reads what follows the id of the preset.
+    explicit SavedPreset(EventData const& data)
+    {
+        std::uint32_t count = 0;
+        data >> newcomer >> count;
+        std::vector<QvContentID> ids;
+        for (; count > 0 && data._getRemainingSize() > 0; --count) {
+            data >> ids.emplace_back();
+            mappings[ids.back().getRawIDAsWords()] = "";
+        }
+        if (data._getRemainingSize() == 0) {
+            return; // The process has a former version, which tells no more.
+        }
+        data >> digest.first >> digest.second >> name;
+        for (QvContentID const& id : ids) {
+            data >> mappings[id.getRawIDAsWords()];
+        }
+    }
+
+    std::uint32_t newcomer = 0;
+    QvContentID::Identifier digest;
+    std::string name;
+    /// The names of the mappings, by their raw ids.
+    std::map<std::pair<std::uint64_t, std::uint64_t>, std::string> mappings;
+};
 
 /// Another preset in the application with the same id.
 QvSmartInterface<ControlPreset> findTwin(QvSmartInterface<ControlPreset> const& preset)
@@ -422,6 +457,11 @@ void ControlPresetModuleEventHandler::askForEdits(Preset const& preset, std::uin
     for (Mapping const& mapping : preset->getDeviceMappings()) {
         writeExtension(data, mapping);
     }
+    auto const [first, second] = digestOf(getBroadcaster()._getPushData(preset.getExtension()));
+    data << first << second << preset->getName();
+    for (Mapping const& mapping : preset->getDeviceMappings()) {
+        data << mapping->getName();
+    }
     EventManagerInternal::sendEventRemotely(ControlPresetEvents::kPresetReadEvent, data);
 }
 
@@ -429,27 +469,28 @@ void ControlPresetModuleEventHandler::askForEdits(Preset const& preset, std::uin
 void ControlPresetModuleEventHandler::onPresetRead(EventData const& data)
 {
     Preset const preset(readExtension(data));
-    std::uint32_t newcomer = 0;
-    std::uint32_t count = 0;
-    data >> newcomer >> count;
+    SavedPreset const saved(data);
     if (!preset || !QvContentRegistry::isInApplication(preset.getExtension()->getContentID().getRawIDAsWords()) ||
-        isThisProcess(newcomer)) {
+        isThisProcess(saved.newcomer) ||
+        saved.digest == digestOf(getBroadcaster()._getPushData(preset.getExtension()))) {
         return;
     }
-    // A process that has just joined, too, may have the preset only from that file.
-    if (!m_joined || Timer::Time() - *m_joined < kJoinDuration) {
-        return;
+    getBroadcaster().bringExtension(*preset.getExtension(), saved.newcomer);
+    // This process may have got the preset from the newcomer. The saved names are no news then, and other processes may
+    // know the present ones.
+    if (preset->getName() != saved.name) {
+        tellName(*preset.getExtension());
     }
-    getBroadcaster().bringExtension(*preset.getExtension(), newcomer);
-    tellName(*preset.getExtension());
     for (Mapping const& mapping : preset->getDeviceMappings()) {
-        tellName(*mapping.getExtension());
+        auto const name = saved.mappings.find(mapping.getExtension()->getContentID().getRawIDAsWords());
+        if (name != saved.mappings.end() && name->second != mapping->getName()) {
+            tellName(*mapping.getExtension());
+        }
     }
-    for (; count > 0 && data._getRemainingSize() > 0; --count) {
-        QvContentID mapping;
-        data >> mapping;
-        if (!QvContentRegistry::isInApplication(mapping.getRawIDAsWords())) {
-            EventManagerInternal::sendEventRemotely(ControlPresetEvents::kRemovedEvent, EventData() << mapping);
+    for (auto const& [mapping, name] : saved.mappings) {
+        if (!QvContentRegistry::isInApplication(mapping)) {
+            EventManagerInternal::sendEventRemotely(ControlPresetEvents::kRemovedEvent,
+                EventData() << QvContentID::createFromWords(mapping.first, mapping.second));
         }
     }
 }
@@ -536,7 +577,6 @@ void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData co
     }
     Qv::LogTrace("ControlPresetModule:: processing New Application Event for process %d \n", static_cast<int>(process));
     if (isThisProcess(process)) {
-        m_joined.emplace();
         for (auto const& [preset, file] : m_dataStorePresets) {
             askForEdits(preset, process);
         }

@@ -211,7 +211,6 @@ void ControlPresetModuleEventHandler::cleanup()
     m_formerPresets.clear();
     m_openRequests.clear();
     m_decided.clear();
-    m_joined.reset();
     m_dataStorePresets.clear();
     m_broadcaster = nullptr;
     m_application = nullptr;

@@ -356,6 +356,9 @@ TEST_F(ProcessMonitorTest, SlavesChooseANodeWhenNoMasterComes)
     runFor(4);
     receive({"b", 2, "/data"});
     EXPECT_EQ(monitor().getDataStoreNode(), "b:7");
+    runFor(4);
+    receive({"c", 2, "/data"});
+    EXPECT_EQ(monitor().getDataStoreNode(), "c:7") << "The former node has gone.";
 }
 
 TEST_F(ProcessMonitorTest, TellsTheOthersHowItRunsEveryTwoSeconds)

@@ -3,11 +3,10 @@
 #include "../application/TestApplication.h"
 #include "../events/InMemoryNetwork.h"
 #include "../objects/TestContent.h"
-#include "QvPlatform/Clock.h"
-#include "QvPlatform/Process.h"
 #include "RecordedLog.h"
 #include "TemporaryFolder.h"
 #include "TestStations.h"
+#include "distribution/ExtensionBroadcasterImplementation.h"
 #include "events/EventManagerInternal.h"
 #include "events/QvSimEventID.h"
 #include "files/QvObjectSerializer.h"
@@ -26,6 +25,7 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <optional>
 #include <thread>
@@ -805,20 +805,40 @@ TEST_F(ControlPresetModuleTest, leavesRequestsOfOthersToTheDataStoreNode)
     }
 }
 
-/// When two processes join in one moment, the one has its presets from the files of the other.
-TEST_F(ControlPresetModuleTest, tellsEditsToWhoeverReadsAPresetUnlessItHasJustJoinedItself)
+/// Who got the preset from the process that has read it has only the saved names, which are no news.
+TEST_F(ControlPresetModuleTest, tellsWhoeverReadsAPresetOnlyWhatWasEdited)
 {
     Preset const preset = create("Mine");
-    QvPlatform::ManualClock clock;
-    for (double const seconds : {1.0, 3.0}) {
-        EventManagerInternal::sendEventLocallyImmediately(QvApplication::kNewNetworkApplicationAddedEvent,
-            EventData() << static_cast<std::uint32_t>(Process::getProcessID()));
-        clock.advance(seconds);
-        InMemoryNetwork network;
-        network.channel().incoming.emplace_back(ControlPresetEvents::kPresetReadEvent.getValue(), "another process",
-            (EventData() << preset.getExtension()->getContentID() << 1u << 0u).data());
+    Mapping const mapping = preset->getDeviceMappings()[0];
+    std::string const bring =
+        QvSimEventID::getName(ExtensionBroadcasterImplementation::kBringExtensionEvent.getValue());
+    std::string const rename = QvSimEventID::getName(ControlPresetEvents::kRenamedEvent.getValue());
+    auto const payload =
+        (*application)->getApplicationContext().getData()->m_extensionBroadcaster->_getPushData(preset.getExtension());
+    auto const [first, second] = QvContentID::Identifier::hash(payload.data(), payload.size());
+    auto const question =
+        (EventData() << preset.getExtension()->getContentID() << 1u << 1u << mapping.getExtension()->getContentID()
+                     << first << second << preset->getName() << mapping->getName())
+            .data();
+    struct
+    {
+        std::function<void()> edit;
+        bool isBrought;
+        bool isRenamed;
+    } const cases[] = {
+        {[] {}, false, false},
+        {[&] { mapping->m_enabled = false; }, true, false},
+        {[&] { service().renameDeviceMapping(mapping, "Renamed"); }, true, true},
+    };
+    for (auto const& [edit, isBrought, isRenamed] : cases) {
+        edit();
         runFrames();
-        EXPECT_EQ(hasSent(network, QvSimEventID::getName(ControlPresetEvents::kRenamedEvent.getValue())), seconds > 2);
+        InMemoryNetwork network;
+        network.channel().incoming.emplace_back(
+            ControlPresetEvents::kPresetReadEvent.getValue(), "another process", question);
+        runFrames();
+        EXPECT_EQ(hasSent(network, bring), isBrought);
+        EXPECT_EQ(hasSent(network, rename), isRenamed);
     }
 }
 
