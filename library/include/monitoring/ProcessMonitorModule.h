@@ -70,13 +70,6 @@ public:
     bool isAboutToRejoin() const { return m_isAboutToRejoin; }
 
 private:
-    /// A process that is alive, and when it was last heard from. The record holds whole seconds only.
-    struct AliveProcess
-    {
-        QvProcessInfo info;
-        Timer::Time heard;
-    };
-
     void _handleSpontaneousAliveNotice(EventData const& data);
     void _updateApplicationsReadyStatus();
     void _setDataStore(QvProcessID const& id);
@@ -85,18 +78,22 @@ private:
     void tellListenersOfReadiness();
     bool takeUntold(Listener* listener);
     void announceNewApplication(QvProcessInfo const& peer);
-    static void greetLateProcess(QvProcessID const& process, bool isFormerPeer);
-    static void onMissedAnnouncement(EventData const& data);
+    static void meetAgain(QvProcessID const& process);
+    void onMeetAgain(EventData const& data);
     void accumulateFrame();
+    bool forgetSilentProcesses();
     void generateMeasurements(QvProcessInfo& info);
     void sendAliveNotice(double elapsed);
     void recreateSilentEventChannel(double elapsed);
     void leave();
 
-    std::map<QvProcessID, AliveProcess> m_processes;
+    /// The processes that are alive.
+    std::map<QvProcessID, QvProcessInfo> m_processes;
+    /// When the others were last heard from. Without those that are cut off.
+    std::map<QvProcessID, Timer::Time> m_lastHeard;
     Timer::Timer m_noticeTimer;
     EventListener m_noticeListener;
-    EventListener m_missedAnnouncementListener;
+    EventListener m_meetAgainListener;
     QvSmartInterface<NetworkConfiguration> m_networkConfiguration;
     std::uint64_t m_expectedApplicationCount = 1;
     /// For each process that was ever heard from: how many processes it knows itself. All are ready when as many as
@@ -104,9 +101,10 @@ private:
     std::map<QvProcessID, std::uint64_t> m_knownCounts;
     bool m_newApplicationAnnounced = false;
     bool m_isAboutToRejoin = false;
-    /// The processes that know this one from a former network, until they receive events in the present one. Some may
-    /// have ended.
-    std::set<QvProcessID> m_formerPeers;
+    /// The processes that know this one, but of which each may have missed events of the other: this process has
+    /// changed its network, or has not heard from them for so long that the network may have dropped events. Each stays
+    /// here until the two meet again. Some may have ended.
+    std::set<QvProcessID> m_cutOffPeers;
     /// Seconds until the event channel is made anew, while no other process has been heard from.
     double m_eventChannelCountdown;
     std::atomic<bool> m_allApplicationsReady = false;

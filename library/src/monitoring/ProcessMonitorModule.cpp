@@ -30,15 +30,16 @@ EventId const ProcessMonitorModule::kSpontaneousAliveNoticeEvent =
 
 namespace {
 
-/// Tells one process, which may have missed it, that the sender has announced itself anew. The ids of the sender and of
-/// that process.
-EventId const kMissedAnnouncementEvent =
-    EventManagerInternal::createInternalEventId("Application: Missed Announcement");
+/// Asks one process, which was cut off from the sender, to take the sender for one that has just joined. The ids of the
+/// sender and of that process.
+EventId const kMeetAgainEvent = EventManagerInternal::createInternalEventId("Application: Meet Again");
 
 // Seconds.
 constexpr double kNoticePeriod = 2.0;
 constexpr double kLongestSilence = 3.0;
 constexpr double kEventChannelPatience = 10.0;
+/// So long at least the network keeps events for a process that does not answer.
+constexpr double kLongestOutage = 10.0;
 
 void logDetected(QvProcessID const& process)
 {
@@ -49,6 +50,15 @@ void logDetected(QvProcessID const& process)
 EventData describeNewApplication(QvProcessID const& process)
 {
     return EventData() << static_cast<std::uint32_t>(process.getProcessID());
+}
+
+/// Has the listeners of this process hear the announcement of the other one as if it had just arrived. At once, because
+/// what the other one has sent next may be waiting here already.
+void hearAnnouncement(QvProcessID const& process)
+{
+    QvEventDispatcher::sendEventLocallyImmediately(
+        QvSimEvent(QvApplication::kNewNetworkApplicationAddedEvent.getValue(), process.toString(),
+            describeNewApplication(process).data()));
 }
 
 QvProcessID readProcessID(EventData const& data)
@@ -78,11 +88,11 @@ void ProcessMonitorModule::onAddToApplication(QvApplication* application)
 {
     m_noticeListener = application->getApplicationContext().getEventManager()->registerListener(
         kSpontaneousAliveNoticeEvent, [this](EventData const& data) { _handleSpontaneousAliveNotice(data); });
-    m_missedAnnouncementListener = application->getApplicationContext().getEventManager()->registerListener(
-        kMissedAnnouncementEvent, [](EventData const& data) { onMissedAnnouncement(data); });
+    m_meetAgainListener = application->getApplicationContext().getEventManager()->registerListener(
+        kMeetAgainEvent, [this](EventData const& data) { onMeetAgain(data); });
 
     auto const info = QvProcessInfo::currentProcess(application, 0, 0, 0);
-    m_processes.insert_or_assign(info.getProcessID(), AliveProcess{info, {}});
+    m_processes.insert_or_assign(info.getProcessID(), info);
     m_knownCounts[info.getProcessID()] = 1;
     _updateApplicationsReadyStatus();
     EventManagerInternal::sendEventRemotelyImmediately(kSpontaneousAliveNoticeEvent, info.toEventData());
@@ -91,11 +101,12 @@ void ProcessMonitorModule::onAddToApplication(QvApplication* application)
 void ProcessMonitorModule::onRemoveFromApplication(QvApplication*)
 {
     m_processes.clear();
+    m_lastHeard.clear();
     m_knownCounts.clear();
-    m_formerPeers.clear();
+    m_cutOffPeers.clear();
     _updateApplicationsReadyStatus();
     m_noticeListener.unregister();
-    m_missedAnnouncementListener.unregister();
+    m_meetAgainListener.unregister();
     m_dataStoreNode.reset();
     m_firstNotice.reset();
     m_firstUpdateDone = false;
@@ -116,12 +127,30 @@ void ProcessMonitorModule::onUpdate(eApplicationMode)
         m_noticeTimer.reset();
         sendAliveNotice(elapsed);
     }
-    Timer::Time const now;
-    auto const silent =
-        std::erase_if(m_processes, [&](auto const& process) { return now - process.second.heard >= kLongestSilence; });
-    if (noticeIsDue || silent != 0) {
+    bool const isAnySilent = forgetSilentProcesses();
+    if (noticeIsDue || isAnySilent) {
         _fireEventProcessesAliveChanged();
     }
+}
+
+/// Whether there were any. The notices that have come while this process hung are heard before, with the frame's
+/// events.
+bool ProcessMonitorModule::forgetSilentProcesses()
+{
+    Timer::Time const now;
+    std::size_t const aliveCount = m_processes.size();
+    std::erase_if(m_lastHeard, [&](auto const& heard) {
+        auto const& [process, time] = heard;
+        if (now - time >= kLongestSilence) {
+            m_processes.erase(process);
+        }
+        bool const isCutOff = now - time >= kLongestOutage;
+        if (isCutOff) {
+            m_cutOffPeers.insert(process);
+        }
+        return isCutOff;
+    });
+    return m_processes.size() != aliveCount;
 }
 
 // What this process tells
@@ -178,7 +207,7 @@ void ProcessMonitorModule::sendAliveNotice(double elapsed)
     EventManagerInternal::sendEventRemotely(kSpontaneousAliveNoticeEvent, info.toEventData());
     QvProcessID const& id = info.getProcessID();
     Qv::LogTrace("SimulatorMonitor: Alive notice for %s:%d\n", id.getHostName().c_str(), id.getProcessID());
-    m_processes.insert_or_assign(id, AliveProcess{info, {}});
+    m_processes.insert_or_assign(id, info);
 }
 
 void ProcessMonitorModule::recreateSilentEventChannel(double elapsed)
@@ -217,47 +246,42 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
     if (steps.run([&] { _updateApplicationsReadyStatus(); })) {
         announceNewApplication(info);
     }
-    AliveProcess& process = m_processes[id];
-    process.info.copyProcessInfoOnly(info);
-    process.heard = {};
+    m_processes[id].copyProcessInfoOnly(info);
+    m_lastHeard.insert_or_assign(id, Timer::Time());
     updateDataStoreNode();
     steps.run([&] { _fireEventProcessesAliveChanged(); });
-    // A process announces itself when it first receives events. So who is heard of only after that, on a slow network
-    // or because one of the two hung, may have missed what this process has sent, and this one its announcement. Who
-    // knows this process from its former network has announced itself there, whether it receives events yet or not.
-    bool const isFormerPeer = info.isReceivingEvents() && m_formerPeers.erase(id) > 0;
-    if (info.isReceivingEvents() && hadAnnounced && (isNew || isFormerPeer)) {
-        steps.run([&] { greetLateProcess(id, isFormerPeer); });
+    bool const wasCutOff = info.isReceivingEvents() && m_cutOffPeers.erase(id) > 0;
+    if (wasCutOff && hadAnnounced) {
+        steps.run([&] { meetAgain(id); });
+    } else if (isNew && hadAnnounced && info.isReceivingEvents()) {
+        // A process announces itself when it first receives events. So who is heard of only after that, on a slow
+        // network or because one of the two hung, may have missed what this process has sent, and this one its
+        // announcement.
+        EventManagerInternal::sendEventLocally(
+            QvApplication::kNewNetworkApplicationAddedEvent, describeNewApplication(id));
     }
     steps.finish();
     Qv::LogTrace("SimulatorMonitor: Received Spontaneous Alive Notice from %s:%d\n", id.getHostName().c_str(),
         id.getProcessID());
 }
 
-/// Sends the process what this one has. A process that knows this one from its former network does not take it for a
-/// new one, and has to be told to do the same.
-void ProcessMonitorModule::greetLateProcess(QvProcessID const& process, bool isFormerPeer)
+/// Two processes that were cut off from each other take each other for one that has just joined: both send what they
+/// have. The one that first hears from the other again asks it to do so.
+void ProcessMonitorModule::meetAgain(QvProcessID const& process)
 {
-    if (isFormerPeer) {
-        // Goes out before the content of this process, which the other one then does not take for given up.
-        QvProcessID const& self = QvProcessID::currentProcessID();
-        EventManagerInternal::sendEventRemotely(
-            kMissedAnnouncementEvent, EventData() << self.getHostName() << self.getProcessID() << process.getHostName()
-                                                  << process.getProcessID());
-    }
-    EventManagerInternal::sendEventLocally(
-        QvApplication::kNewNetworkApplicationAddedEvent, describeNewApplication(process));
+    // Goes out before the content of this process, which the other one would otherwise take for given up.
+    QvProcessID const& self = QvProcessID::currentProcessID();
+    EventManagerInternal::sendEventRemotely(kMeetAgainEvent,
+        EventData() << self.getHostName() << self.getProcessID() << process.getHostName() << process.getProcessID());
+    hearAnnouncement(process);
 }
 
-/// Has the listeners of this process hear the announcement as if it had just arrived.
-void ProcessMonitorModule::onMissedAnnouncement(EventData const& data)
+void ProcessMonitorModule::onMeetAgain(EventData const& data)
 {
     QvProcessID const sender = readProcessID(data);
     if (readProcessID(data) == QvProcessID::currentProcessID()) {
-        // At once, because what the sender has sent next may be waiting here already.
-        QvEventDispatcher::sendEventLocallyImmediately(
-            QvSimEvent(QvApplication::kNewNetworkApplicationAddedEvent.getValue(), sender.toString(),
-                describeNewApplication(sender).data()));
+        m_cutOffPeers.erase(sender); // Once is enough.
+        hearAnnouncement(sender);
     }
 }
 
@@ -289,7 +313,7 @@ std::vector<QvProcessInfo> ProcessMonitorModule::getProcesses() const
     std::vector<QvProcessInfo> processes;
     processes.reserve(m_processes.size());
     for (auto const& [id, process] : m_processes) {
-        processes.push_back(process.info);
+        processes.push_back(process);
     }
     return processes;
 }
@@ -343,7 +367,7 @@ void ProcessMonitorModule::leave()
     std::erase_if(m_knownCounts, [this](auto const& known) {
         bool const isPeer = known.first != QvProcessID::currentProcessID();
         if (isPeer) {
-            m_formerPeers.insert(known.first);
+            m_cutOffPeers.insert(known.first);
         }
         return isPeer;
     });

@@ -238,6 +238,41 @@ TEST_F(ProcessMonitorTest, WithANewNetworkAProcessJoinsAnew)
     }
 }
 
+/// The network drops events for a process that does not answer for ten seconds.
+TEST_F(ProcessMonitorTest, AfterALongSilenceTwoProcessesTellEachOtherEverythingOnce)
+{
+    int announcements = 0;
+    auto const announced = m_application->getApplicationContext().getEventManager()->registerListener(
+        QvApplication::kNewNetworkApplicationAddedEvent, [&](EventData const&) { ++announcements; });
+    auto const expectAnnouncements = [&](int expected, char const* when) {
+        runFor(0.5);
+        EXPECT_EQ(std::exchange(announcements, 0), expected) << when;
+    };
+    receive({"b"});
+    expectAnnouncements(1, "when this process announces itself");
+    runFor(9);
+    receive({"b"});
+    expectAnnouncements(0, "after a short silence");
+    m_clock.advance(15);
+    receive({"b"});
+    expectAnnouncements(0, "after a hang of this process: the notices have waited");
+
+    runFor(10.5);
+    receive({"b", 1, "", false});
+    expectAnnouncements(0, "while the other one does not receive events yet");
+    receive({"b"});
+    receive({"b"});
+    expectAnnouncements(1, "after a long silence");
+
+    runFor(10.5);
+    QvProcessID const self = QvProcessID::currentProcessID();
+    EventManagerInternal::sendEventLocallyImmediately(
+        EventManagerInternal::createInternalEventId("Application: Meet Again"),
+        EventData() << "b" << 7 << self.getHostName() << self.getProcessID());
+    receive({"b"});
+    expectAnnouncements(1, "when the other one has been the first to notice");
+}
+
 TEST_F(ProcessMonitorTest, AProcessThatWasStartedAgainCountsAnew)
 {
     monitor().setApplicationCount(3);
