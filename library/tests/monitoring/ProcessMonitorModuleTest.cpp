@@ -83,17 +83,26 @@ public:
 
     void recreateEventChannel() override { ++recreated; }
 
-    /// The alive notices sent since the last call.
-    std::vector<QvProcessInfo> takeNotices()
+    /// What was sent with an event since the last call, which forgets all other events.
+    std::vector<EventData> take(EventId id)
     {
-        std::vector<QvProcessInfo> notices;
+        std::vector<EventData> taken;
         channel.batches.push_back(std::exchange(channel.sentAtOnce, {}));
         for (auto const& batch : std::exchange(channel.batches, {})) {
             for (QvSimEvent const& event : batch) {
-                if (EventId(event.ID()) == ProcessMonitorModule::kSpontaneousAliveNoticeEvent) {
-                    notices.push_back(QvProcessInfo::fromEventData(EventData(event.constData())));
+                if (EventId(event.ID()) == id) {
+                    taken.emplace_back(event.constData());
                 }
             }
+        }
+        return taken;
+    }
+
+    std::vector<QvProcessInfo> takeNotices()
+    {
+        std::vector<QvProcessInfo> notices;
+        for (EventData const& data : take(ProcessMonitorModule::kSpontaneousAliveNoticeEvent)) {
+            notices.push_back(QvProcessInfo::fromEventData(data));
         }
         return notices;
     }
@@ -248,6 +257,8 @@ TEST_F(ProcessMonitorTest, AfterALongSilenceTwoProcessesTellEachOtherEverythingO
         runFor(0.5);
         EXPECT_EQ(std::exchange(announcements, 0), expected) << when;
     };
+    EventId const meetAgain = EventManagerInternal::createInternalEventId("Application: Meet Again");
+    Network& network = addNetwork();
     receive({"b"});
     expectAnnouncements(1, "when this process announces itself");
     runFor(9);
@@ -263,14 +274,15 @@ TEST_F(ProcessMonitorTest, AfterALongSilenceTwoProcessesTellEachOtherEverythingO
     receive({"b"});
     receive({"b"});
     expectAnnouncements(1, "after a long silence");
+    EXPECT_EQ(network.take(meetAgain).size(), 1u);
 
     runFor(10.5);
     QvProcessID const self = QvProcessID::currentProcessID();
     EventManagerInternal::sendEventLocallyImmediately(
-        EventManagerInternal::createInternalEventId("Application: Meet Again"),
-        EventData() << "b" << 7 << self.getHostName() << self.getProcessID());
+        meetAgain, EventData() << "b" << 7 << self.getHostName() << self.getProcessID());
     receive({"b"});
     expectAnnouncements(1, "when the other one has been the first to notice");
+    EXPECT_TRUE(network.take(meetAgain).empty());
 }
 
 TEST_F(ProcessMonitorTest, AProcessThatWasStartedAgainCountsAnew)
