@@ -70,6 +70,13 @@ public:
     bool isAboutToRejoin() const { return m_isAboutToRejoin; }
 
 private:
+    /// A process that is alive, and when it was last heard from. The record holds whole seconds only.
+    struct AliveProcess
+    {
+        QvProcessInfo info;
+        Timer::Time heard;
+    };
+
     void _handleSpontaneousAliveNotice(EventData const& data);
     void _updateApplicationsReadyStatus();
     void _setDataStore(QvProcessID const& id);
@@ -78,19 +85,17 @@ private:
     void tellListenersOfReadiness();
     bool takeUntold(Listener* listener);
     void announceNewApplication(QvProcessInfo const& peer);
+    EventData writeNotice(QvProcessInfo const& info);
+    void checkForGap(QvProcessID const& sender, EventData const& notice);
     static void meetAgain(QvProcessID const& process);
     void onMeetAgain(EventData const& data);
     void accumulateFrame();
-    bool forgetSilentProcesses();
     void generateMeasurements(QvProcessInfo& info);
     void sendAliveNotice(double elapsed);
     void recreateSilentEventChannel(double elapsed);
     void leave();
 
-    /// The processes that are alive.
-    std::map<QvProcessID, QvProcessInfo> m_processes;
-    /// When the others were last heard from. Without those that are cut off.
-    std::map<QvProcessID, Timer::Time> m_lastHeard;
+    std::map<QvProcessID, AliveProcess> m_processes;
     Timer::Timer m_noticeTimer;
     EventListener m_noticeListener;
     EventListener m_meetAgainListener;
@@ -101,9 +106,13 @@ private:
     std::map<QvProcessID, std::uint64_t> m_knownCounts;
     bool m_newApplicationAnnounced = false;
     bool m_isAboutToRejoin = false;
-    /// The processes that know this one, but of which each may have missed events of the other: this process has
-    /// changed its network, or has not heard from them for so long that the network may have dropped events. Each stays
-    /// here until the two meet again. Some may have ended.
+    /// The number of this process's last alive notice.
+    std::uint32_t m_noticeNumber = 0;
+    /// The number of the last notice from each of the others. When the next one is missing, the network has dropped it,
+    /// and other events with it.
+    std::map<QvProcessID, std::uint32_t> m_heardNumbers;
+    /// The processes that know this one, but of which one has missed events of the other: the network has dropped them,
+    /// or this process has changed its network. Each stays here until it receives events again. Some may have ended.
     std::set<QvProcessID> m_cutOffPeers;
     /// Seconds until the event channel is made anew, while no other process has been heard from.
     double m_eventChannelCountdown;

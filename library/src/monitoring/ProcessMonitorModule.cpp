@@ -38,8 +38,6 @@ EventId const kMeetAgainEvent = EventManagerInternal::createInternalEventId("App
 constexpr double kNoticePeriod = 2.0;
 constexpr double kLongestSilence = 3.0;
 constexpr double kEventChannelPatience = 10.0;
-/// So long at least the network keeps events for a process that does not answer.
-constexpr double kLongestOutage = 10.0;
 
 void logDetected(QvProcessID const& process)
 {
@@ -92,17 +90,17 @@ void ProcessMonitorModule::onAddToApplication(QvApplication* application)
         kMeetAgainEvent, [this](EventData const& data) { onMeetAgain(data); });
 
     auto const info = QvProcessInfo::currentProcess(application, 0, 0, 0);
-    m_processes.insert_or_assign(info.getProcessID(), info);
+    m_processes.insert_or_assign(info.getProcessID(), AliveProcess{info, {}});
     m_knownCounts[info.getProcessID()] = 1;
     _updateApplicationsReadyStatus();
-    EventManagerInternal::sendEventRemotelyImmediately(kSpontaneousAliveNoticeEvent, info.toEventData());
+    EventManagerInternal::sendEventRemotelyImmediately(kSpontaneousAliveNoticeEvent, writeNotice(info));
 }
 
 void ProcessMonitorModule::onRemoveFromApplication(QvApplication*)
 {
     m_processes.clear();
-    m_lastHeard.clear();
     m_knownCounts.clear();
+    m_heardNumbers.clear();
     m_cutOffPeers.clear();
     _updateApplicationsReadyStatus();
     m_noticeListener.unregister();
@@ -127,30 +125,12 @@ void ProcessMonitorModule::onUpdate(eApplicationMode)
         m_noticeTimer.reset();
         sendAliveNotice(elapsed);
     }
-    bool const isAnySilent = forgetSilentProcesses();
-    if (noticeIsDue || isAnySilent) {
+    Timer::Time const now;
+    auto const silent =
+        std::erase_if(m_processes, [&](auto const& process) { return now - process.second.heard >= kLongestSilence; });
+    if (noticeIsDue || silent != 0) {
         _fireEventProcessesAliveChanged();
     }
-}
-
-/// Whether there were any. The notices that have come while this process hung are heard before, with the frame's
-/// events.
-bool ProcessMonitorModule::forgetSilentProcesses()
-{
-    Timer::Time const now;
-    std::size_t const aliveCount = m_processes.size();
-    std::erase_if(m_lastHeard, [&](auto const& heard) {
-        auto const& [process, time] = heard;
-        if (now - time >= kLongestSilence) {
-            m_processes.erase(process);
-        }
-        bool const isCutOff = now - time >= kLongestOutage;
-        if (isCutOff) {
-            m_cutOffPeers.insert(process);
-        }
-        return isCutOff;
-    });
-    return m_processes.size() != aliveCount;
 }
 
 // What this process tells
@@ -188,6 +168,11 @@ void ProcessMonitorModule::generateMeasurements(QvProcessInfo& info)
     }
 }
 
+EventData ProcessMonitorModule::writeNotice(QvProcessInfo const& info)
+{
+    return info.toEventData() << ++m_noticeNumber;
+}
+
 void ProcessMonitorModule::sendAliveNotice(double elapsed)
 {
     std::int64_t lastDataTime = 0;
@@ -204,10 +189,10 @@ void ProcessMonitorModule::sendAliveNotice(double elapsed)
 
     auto info = QvProcessInfo::currentProcess(getApplication(), lastDataTime, lastEventTime, m_knownCounts.size());
     generateMeasurements(info);
-    EventManagerInternal::sendEventRemotely(kSpontaneousAliveNoticeEvent, info.toEventData());
+    EventManagerInternal::sendEventRemotely(kSpontaneousAliveNoticeEvent, writeNotice(info));
     QvProcessID const& id = info.getProcessID();
     Qv::LogTrace("SimulatorMonitor: Alive notice for %s:%d\n", id.getHostName().c_str(), id.getProcessID());
-    m_processes.insert_or_assign(id, info);
+    m_processes.insert_or_assign(id, AliveProcess{info, {}});
 }
 
 void ProcessMonitorModule::recreateSilentEventChannel(double elapsed)
@@ -235,6 +220,7 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
     if (isNew) {
         logDetected(id);
     }
+    checkForGap(id, data);
     if (!m_firstNotice) {
         m_firstNotice.emplace();
     }
@@ -246,8 +232,9 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
     if (steps.run([&] { _updateApplicationsReadyStatus(); })) {
         announceNewApplication(info);
     }
-    m_processes[id].copyProcessInfoOnly(info);
-    m_lastHeard.insert_or_assign(id, Timer::Time());
+    AliveProcess& process = m_processes[id];
+    process.info.copyProcessInfoOnly(info);
+    process.heard = {};
     updateDataStoreNode();
     steps.run([&] { _fireEventProcessesAliveChanged(); });
     bool const wasCutOff = info.isReceivingEvents() && m_cutOffPeers.erase(id) > 0;
@@ -265,6 +252,18 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
         id.getProcessID());
 }
 
+void ProcessMonitorModule::checkForGap(QvProcessID const& sender, EventData const& notice)
+{
+    std::uint32_t number = 0;
+    if (notice._getRemainingSize() > 0) {
+        notice >> number; // It follows the description of the process.
+    }
+    auto const [heard, isFirst] = m_heardNumbers.try_emplace(sender, number);
+    if (!isFirst && number > std::exchange(heard->second, number) + 1) {
+        m_cutOffPeers.insert(sender);
+    }
+}
+
 /// Two processes that were cut off from each other take each other for one that has just joined: both send what they
 /// have. The one that first hears from the other again asks it to do so.
 void ProcessMonitorModule::meetAgain(QvProcessID const& process)
@@ -280,7 +279,9 @@ void ProcessMonitorModule::onMeetAgain(EventData const& data)
 {
     QvProcessID const sender = readProcessID(data);
     if (readProcessID(data) == QvProcessID::currentProcessID()) {
-        m_cutOffPeers.erase(sender); // Once is enough.
+        // Once is enough, though this process may find a gap as well.
+        m_cutOffPeers.erase(sender);
+        m_heardNumbers.erase(sender);
         hearAnnouncement(sender);
     }
 }
@@ -300,7 +301,7 @@ void ProcessMonitorModule::announceNewApplication(QvProcessInfo const& peer)
         static_cast<std::uint32_t>(self.getProcessID()));
     // The first notice may have reached no process, and the others have to know this process before it answers them.
     EventManagerInternal::sendEventRemotelyImmediately(kSpontaneousAliveNoticeEvent,
-        QvProcessInfo::currentProcess(getApplication(), 0, 0, m_knownCounts.size()).toEventData());
+        writeNotice(QvProcessInfo::currentProcess(getApplication(), 0, 0, m_knownCounts.size())));
     getApplicationContext().getData()->m_extensionBroadcaster->forgetWaitingPushes();
     getApplicationContext().getEventManager()->sendEvent(
         QvApplication::kNewNetworkApplicationAddedEvent, describeNewApplication(self));
@@ -313,7 +314,7 @@ std::vector<QvProcessInfo> ProcessMonitorModule::getProcesses() const
     std::vector<QvProcessInfo> processes;
     processes.reserve(m_processes.size());
     for (auto const& [id, process] : m_processes) {
-        processes.push_back(process);
+        processes.push_back(process.info);
     }
     return processes;
 }
@@ -364,6 +365,8 @@ void ProcessMonitorModule::leave()
     m_isAboutToRejoin = true;
     m_newApplicationAnnounced = false;
     m_eventChannelCountdown = kEventChannelPatience;
+    m_noticeNumber = 0;
+    m_heardNumbers.clear();
     std::erase_if(m_knownCounts, [this](auto const& known) {
         bool const isPeer = known.first != QvProcessID::currentProcessID();
         if (isPeer) {

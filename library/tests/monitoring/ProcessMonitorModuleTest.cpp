@@ -32,6 +32,7 @@ struct Peer
     std::string dataStorePath = {};
     bool receivesEvents = true;
     bool isMaster = false;
+    std::uint32_t noticeNumber = 0;
 };
 
 /// An extension that keeps the last list of processes.
@@ -125,6 +126,7 @@ protected:
         for (int i = 0; i < 20; ++i) {
             data << 0.0;
         }
+        data << peer.noticeNumber;
         EventManagerInternal::sendEventLocallyImmediately(ProcessMonitorModule::kSpontaneousAliveNoticeEvent, data);
     }
 
@@ -247,42 +249,33 @@ TEST_F(ProcessMonitorTest, WithANewNetworkAProcessJoinsAnew)
     }
 }
 
-/// The network drops events for a process that does not answer for ten seconds.
-TEST_F(ProcessMonitorTest, AfterALongSilenceTwoProcessesTellEachOtherEverythingOnce)
+/// The network drops events for a process that does not answer for long, alive notices as well.
+TEST_F(ProcessMonitorTest, WhenANoticeIsMissingTwoProcessesTellEachOtherEverythingOnce)
 {
+    Network& network = addNetwork();
+    EventId const meetAgain = EventManagerInternal::createInternalEventId("Application: Meet Again");
     int announcements = 0;
     auto const announced = m_application->getApplicationContext().getEventManager()->registerListener(
         QvApplication::kNewNetworkApplicationAddedEvent, [&](EventData const&) { ++announcements; });
-    auto const expectAnnouncements = [&](int expected, char const* when) {
+    auto const hear = [&](std::uint32_t noticeNumber, bool receivesEvents = true) {
+        receive({.host = "b", .receivesEvents = receivesEvents, .noticeNumber = noticeNumber});
         runFor(0.5);
-        EXPECT_EQ(std::exchange(announcements, 0), expected) << when;
+        return std::exchange(announcements, 0);
     };
-    EventId const meetAgain = EventManagerInternal::createInternalEventId("Application: Meet Again");
-    Network& network = addNetwork();
-    receive({"b"});
-    expectAnnouncements(1, "when this process announces itself");
-    runFor(9);
-    receive({"b"});
-    expectAnnouncements(0, "after a short silence");
-    m_clock.advance(15);
-    receive({"b"});
-    expectAnnouncements(0, "after a hang of this process: the notices have waited");
-
-    runFor(10.5);
-    receive({"b", 1, "", false});
-    expectAnnouncements(0, "while the other one does not receive events yet");
-    receive({"b"});
-    receive({"b"});
-    expectAnnouncements(1, "after a long silence");
+    EXPECT_EQ(hear(7), 1) << "This process announces itself.";
+    runFor(30);
+    EXPECT_EQ(hear(8), 0) << "One of the two has hung, but missed nothing.";
+    EXPECT_EQ(hear(12, false), 0);
+    EXPECT_EQ(network.take(meetAgain).size(), 0u);
+    EXPECT_EQ(hear(13), 1);
+    EXPECT_EQ(hear(14), 0);
     EXPECT_EQ(network.take(meetAgain).size(), 1u);
 
-    runFor(10.5);
     QvProcessID const self = QvProcessID::currentProcessID();
     EventManagerInternal::sendEventLocallyImmediately(
         meetAgain, EventData() << "b" << 7 << self.getHostName() << self.getProcessID());
-    receive({"b"});
-    expectAnnouncements(1, "when the other one has been the first to notice");
-    EXPECT_TRUE(network.take(meetAgain).empty());
+    EXPECT_EQ(hear(20), 1) << "The other one has noticed it first.";
+    EXPECT_EQ(network.take(meetAgain).size(), 0u);
 }
 
 TEST_F(ProcessMonitorTest, AProcessThatWasStartedAgainCountsAnew)
