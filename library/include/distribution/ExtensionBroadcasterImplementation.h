@@ -34,6 +34,8 @@ public:
     static EventId const kBringExtensionEvent;
     static EventId const kPopExtensionEvent;
     static EventId const kUpdateExtensionIdEvent;
+    /// In place of the number of a process that has joined, when none has: whoever has an extension keeps it as it is.
+    static constexpr std::uint32_t kNoNewcomer = 0;
 
     explicit ExtensionBroadcasterImplementation(QvApplication* application);
     ExtensionBroadcasterImplementation(ExtensionBroadcasterImplementation const&) = delete;

@@ -126,6 +126,7 @@ private:
     void _onRemove(EventData const& data);
     void _onSetPreferredControlPreset(EventData const& data);
     void _onPreferredControlPresetLoaded(EventData const& data);
+    void tellPresentState();
     void askForEdits(Preset const& preset, std::uint32_t newcomer) const;
     void onPresetRead(EventData const& data);
     void onPreference(EventData const& data);

@@ -10,6 +10,7 @@
 #include "QvPlatform/Log.h"
 #include "QvPlatform/Process.h"
 #include "WaitingPushes.h"
+#include "application/AnnouncedProcess.h"
 #include "application/QvApplication.h"
 #include "distribution/QvSerializationUtils.h"
 #include "events/EventManagerInternal.h"
@@ -375,9 +376,8 @@ bool ExtensionBroadcasterImplementation::adoptExtension(QvExtension* extension)
     if (!canBePushed(extension)) {
         return false;
     }
-    // Processes that have joined since the sender had gone lack the extension. No process has the number 0, so all
-    // others keep theirs.
-    bringExtension(*extension, 0);
+    // Processes that have joined since the sender had gone lack the extension.
+    bringExtension(*extension, kNoNewcomer);
     answerFor(extension);
     visitExtensions(extension, [this](QvExtension* adopted) { entryOf(adopted).isAdopted = true; });
     return true;
@@ -430,10 +430,14 @@ void ExtensionBroadcasterImplementation::_sendPushExtensionEvent(QvExtension* ex
 
 void ExtensionBroadcasterImplementation::_onNewNetworkApplicationAdded(EventData const& data)
 {
-    std::uint32_t process = 0;
-    data >> process;
-    Qv::LogTrace("ExtensionBroadcasterImplementation:: processing New Application Event for process %u \n", process);
-    _pushAllExtensions(process);
+    auto const process = AnnouncedProcess::from(data);
+    Qv::LogTrace(
+        "ExtensionBroadcasterImplementation:: processing New Application Event for process %u \n", process.number);
+    if (process.wasCutOff) {
+        // The process has not heard of the latest pops, and brings the extensions back for all.
+        m_popped.clear();
+    }
+    _pushAllExtensions(process.wasCutOff ? kNoNewcomer : process.number);
 }
 
 void ExtensionBroadcasterImplementation::bringExtension(QvExtension& extension, std::uint32_t newcomer) const
@@ -459,6 +463,9 @@ void ExtensionBroadcasterImplementation::_pushAllExtensions(std::uint32_t newcom
         }
         Qv::LogTrace("ExtensionBroadcaster: Re-pushing %s to applications\n", extension->getName().c_str());
         bringExtension(*extension, newcomer);
+        if (newcomer == kNoNewcomer) {
+            continue; // A process may have the extension, but lack what was pushed into it.
+        }
         visitChildren(
             extension.get(),
             [&](QvExtension* below) {

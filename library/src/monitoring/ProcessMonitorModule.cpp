@@ -2,6 +2,7 @@
 
 #include "Qv/AllSteps.h"
 #include "QvPlatform/Log.h"
+#include "application/AnnouncedProcess.h"
 #include "application/ApplicationContext.h"
 #include "application/CreateInternal.h"
 #include "application/QvApplication.h"
@@ -45,18 +46,18 @@ void logDetected(QvProcessID const& process)
         process.getHostName().c_str());
 }
 
-EventData describeNewApplication(QvProcessID const& process)
+EventData describeNewApplication(QvProcessID const& process, bool wasCutOff = false)
 {
-    return EventData() << static_cast<std::uint32_t>(process.getProcessID());
+    return AnnouncedProcess{static_cast<std::uint32_t>(process.getProcessID()), wasCutOff}.toEventData();
 }
 
-/// Has the listeners of this process hear the announcement of the other one as if it had just arrived. At once, because
-/// what the other one has sent next may be waiting here already.
-void hearAnnouncement(QvProcessID const& process)
+/// Tells the listeners of this process of the other one as if that had just joined. At once, because what the other one
+/// has sent next may be waiting here already.
+void announceAgain(QvProcessID const& process)
 {
     QvEventDispatcher::sendEventLocallyImmediately(
         QvSimEvent(QvApplication::kNewNetworkApplicationAddedEvent.getValue(), process.toString(),
-            describeNewApplication(process).data()));
+            describeNewApplication(process, true).data()));
 }
 
 QvProcessID readProcessID(EventData const& data)
@@ -272,7 +273,7 @@ void ProcessMonitorModule::meetAgain(QvProcessID const& process)
     QvProcessID const& self = QvProcessID::currentProcessID();
     EventManagerInternal::sendEventRemotely(kMeetAgainEvent,
         EventData() << self.getHostName() << self.getProcessID() << process.getHostName() << process.getProcessID());
-    hearAnnouncement(process);
+    announceAgain(process);
 }
 
 void ProcessMonitorModule::onMeetAgain(EventData const& data)
@@ -282,7 +283,7 @@ void ProcessMonitorModule::onMeetAgain(EventData const& data)
         // Once is enough, though this process may find a gap as well.
         m_cutOffPeers.erase(sender);
         m_heardNumbers.erase(sender);
-        hearAnnouncement(sender);
+        announceAgain(sender);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "Qv/ByteWriter.h"
 #include "QvPlatform/Filesystem.h"
 #include "QvPlatform/Log.h"
+#include "application/AnnouncedProcess.h"
 #include "application/QvApplication.h"
 #include "archives/PathUtilities.h"
 #include "distribution/ExtensionBroadcasterImplementation.h"
@@ -567,10 +568,28 @@ void ControlPresetModuleEventHandler::onPreference(EventData const& data)
     _updatePreferredPresetFile();
 }
 
+/// For processes that have these presets and preferences, but have missed edits.
+void ControlPresetModuleEventHandler::tellPresentState()
+{
+    for (QvExtension* const extension : m_application->findExtensionsByKey(ControlPreset::kFactoryKey, false)) {
+        EventManagerInternal::sendEventRemotely(
+            ControlPresetEvents::kMappingEditedEvent, EventData(getBroadcaster()._getPushData(extension)));
+        tellName(*extension);
+        for (Mapping const& mapping : Preset(extension)->getDeviceMappings()) {
+            tellName(*mapping.getExtension());
+        }
+    }
+    for (ControlInterfaceID const& controlInterface : m_decided) {
+        tellPreference(kEverybody, controlInterface);
+    }
+}
+
 void ControlPresetModuleEventHandler::_onNewNetworkApplicationAdded(EventData const& data)
 {
-    std::uint32_t process = 0;
-    data >> process;
+    auto const [process, wasCutOff] = AnnouncedProcess::from(data);
+    if (wasCutOff && m_application->isMaster()) {
+        tellPresentState(); // Two processes may have changed the same meanwhile. The master's state counts.
+    }
     tellPreferences(isThisProcess(process) ? kWhoKnowsNone : process);
     if (m_calibration.getValue()) {
         m_application->getApplicationContext().getEventManager()->sendEvent(getCalibrationEvent(), {});
