@@ -255,10 +255,11 @@ void ProcessMonitorModule::_handleSpontaneousAliveNotice(EventData const& data)
 
 void ProcessMonitorModule::checkForGap(QvProcessID const& sender, EventData const& notice)
 {
-    std::uint32_t number = 0;
-    if (notice._getRemainingSize() > 0) {
-        notice >> number; // It follows the description of the process.
+    if (notice._getRemainingSize() == 0) {
+        return; // The process has a former version, which does not number its notices.
     }
+    std::uint32_t number = 0;
+    notice >> number;
     auto const [heard, isFirst] = m_heardNumbers.try_emplace(sender, number);
     if (!isFirst && number > std::exchange(heard->second, number) + 1) {
         m_cutOffPeers.insert(sender);

@@ -673,6 +673,54 @@ TEST_F(JoinedStationsTest, WhoHungWhileAnotherOneStartedAfreshHasItsDevicesAndBr
     });
 }
 
+TEST_F(JoinedStationsTest, AfterAnOutageAllHaveTheSamePresets)
+{
+    TemporaryFolder const dataStore;
+    JoinedApplications::run(3, [&](JoinedApplications& processes) {
+        ControlPresetsManager& service = *processes.application().getApplicationContext().getControlPresetsManager();
+        QvSmartInterface<ControlInterface> const levers(m_crane->getExtension(0));
+        auto const runFrames = [&](double seconds) {
+            for (int frames = 0; frames < 8; ++frames) {
+                processes.clock.advance(seconds / 8);
+                processes.frame();
+            }
+        };
+        auto const find = [&](char const* name) {
+            return QvSmartInterface<ControlPreset>(processes.application().findExtensionsByName(name, true).front());
+        };
+        addTo(processes.application());
+        processes.in(0, [&] { processes.application().setDataStorePath(dataStore.directory().toNativePath()); });
+        processes.joinAll(3);
+        processes.in(0, [&] {
+            service.createControlPreset("Edited");
+            service.createControlPreset("Removed");
+        });
+        runFrames(1);
+        processes.in(0, [&] {
+            EXPECT_TRUE(service.addDeviceMapping(find("Edited"), "former", {}, {}, true));
+            EXPECT_TRUE(service.setPreferredControlPreset(levers, m_preset));
+        });
+        runFrames(4);
+        processes.crash(2);
+        processes.in(0, [&] {
+            EXPECT_TRUE(service.renameDeviceMapping(find("Edited")->getDeviceMappings()[0], "later"));
+            EXPECT_TRUE(service.addDeviceMapping(find("Edited"), "new", {}, {}, true));
+            EXPECT_TRUE(service.removeControlPreset(find("Removed"), true));
+            EXPECT_TRUE(service.setPreferredControlPreset(levers, {}));
+        });
+        runFrames(16);
+        processes.goOn(2);
+        runFrames(16);
+        processes.everywhere([&] {
+            EXPECT_EQ(service.getControlPresets({}).size(), 3u) << "What one process still has is kept.";
+            auto const mappings = find("Edited")->getDeviceMappings();
+            ASSERT_EQ(mappings.size(), 2u);
+            EXPECT_EQ(mappings[0]->getName(), "later");
+            EXPECT_FALSE(service.getPreferredControlPreset(levers));
+        });
+    });
+}
+
 TEST_F(JoinedStationsTest, WhoHasNoStickLeavesTheOthersTheirs)
 {
     JoinedApplications::run(2, [&](JoinedApplications& processes) {
