@@ -28,7 +28,7 @@ struct AnnouncedProcess
         EventData data;
         data << number;
         if (wasCutOff) {
-            data << wasCutOff; // Other processes send no more than the number.
+            data << wasCutOff; // A process that joins sends no more than its number.
         }
         return data;
     }

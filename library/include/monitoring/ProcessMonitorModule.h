@@ -111,7 +111,7 @@ private:
     /// The number of the last notice from each of the others. When the next one is missing, the network has dropped it,
     /// and other events with it.
     std::map<QvProcessID, std::uint32_t> m_heardNumbers;
-    /// The processes that know this one, but of which one has missed events of the other: the network has dropped them,
+    /// Processes that this one knows, but one of the two has missed events of the other: the network has dropped them,
     /// or this process has changed its network. Each stays here until it receives events again. Some may have ended.
     std::set<QvProcessID> m_cutOffPeers;
     /// Seconds until the event channel is made anew, while no other process has been heard from.

@@ -270,6 +270,8 @@ void ProcessMonitorModule::checkForGap(QvProcessID const& sender, EventData cons
 /// have. The one that first hears from the other again asks it to do so.
 void ProcessMonitorModule::meetAgain(QvProcessID const& process)
 {
+    Qv::LogInfo("SimulatorMonitor: Events between this process and \"%s\" were lost. Both send what they have.",
+        process.toString().c_str());
     // Goes out before the content of this process, which the other one would otherwise take for given up.
     QvProcessID const& self = QvProcessID::currentProcessID();
     EventManagerInternal::sendEventRemotely(kMeetAgainEvent,
