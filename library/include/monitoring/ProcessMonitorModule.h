@@ -87,7 +87,7 @@ private:
     void announceNewApplication(QvProcessInfo const& peer);
     EventData writeNotice(QvProcessInfo const& info);
     void checkForGap(QvProcessID const& sender, EventData const& notice);
-    static void meetAgain(QvProcessID const& process);
+    void meetAgain(QvProcessID const& process);
     void onMeetAgain(EventData const& data);
     void accumulateFrame();
     void generateMeasurements(QvProcessInfo& info);

@@ -276,6 +276,11 @@ void ExtensionBroadcasterImplementation::forgetWaitingPushes()
     m_waitingPushes->clear();
 }
 
+void ExtensionBroadcasterImplementation::forgetPops()
+{
+    m_popped.clear();
+}
+
 void ExtensionBroadcasterImplementation::_forgetOwner(QvContentID const& id)
 {
     m_waitingPushes->forget(id.getRawIDAsWords());
@@ -433,10 +438,6 @@ void ExtensionBroadcasterImplementation::_onNewNetworkApplicationAdded(EventData
     auto const process = AnnouncedProcess::from(data);
     Qv::LogTrace(
         "ExtensionBroadcasterImplementation:: processing New Application Event for process %u \n", process.number);
-    if (process.wasCutOff) {
-        // The process has not heard of the latest pops, and brings the extensions back for all.
-        m_popped.clear();
-    }
     _pushAllExtensions(process.wasCutOff ? kNoNewcomer : process.number);
 }
 

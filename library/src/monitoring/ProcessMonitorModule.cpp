@@ -32,13 +32,16 @@ EventId const ProcessMonitorModule::kSpontaneousAliveNoticeEvent =
 namespace {
 
 /// Asks one process, which was cut off from the sender, to take the sender for one that has just joined. The ids of the
-/// sender and of that process.
+/// sender and of that process, and the number of the sender's last alive notice.
 EventId const kMeetAgainEvent = EventManagerInternal::createInternalEventId("Application: Meet Again");
 
 // Seconds.
 constexpr double kNoticePeriod = 2.0;
 constexpr double kLongestSilence = 3.0;
 constexpr double kEventChannelPatience = 10.0;
+
+/// Of a process that starts, the others hear at least this notice.
+constexpr std::uint32_t kLatestFirstNotice = 3;
 
 void logDetected(QvProcessID const& process)
 {
@@ -260,8 +263,12 @@ void ProcessMonitorModule::checkForGap(QvProcessID const& sender, EventData cons
     }
     std::uint32_t number = 0;
     notice >> number;
-    auto const [heard, isFirst] = m_heardNumbers.try_emplace(sender, number);
-    if (!isFirst && number > std::exchange(heard->second, number) + 1) {
+    // When both have been running for a while before they hear of each other, one of them has started during an outage.
+    auto const heard = m_heardNumbers.find(sender);
+    bool const isGap = heard != m_heardNumbers.end() ? number > heard->second + 1
+                                                     : std::min(number, m_noticeNumber) > kLatestFirstNotice;
+    m_heardNumbers[sender] = number;
+    if (isGap) {
         m_cutOffPeers.insert(sender);
     }
 }
@@ -274,18 +281,21 @@ void ProcessMonitorModule::meetAgain(QvProcessID const& process)
         process.toString().c_str());
     // Goes out before the content of this process, which the other one would otherwise take for given up.
     QvProcessID const& self = QvProcessID::currentProcessID();
-    EventManagerInternal::sendEventRemotely(kMeetAgainEvent,
-        EventData() << self.getHostName() << self.getProcessID() << process.getHostName() << process.getProcessID());
+    EventManagerInternal::sendEventRemotely(kMeetAgainEvent, EventData() << self.getHostName() << self.getProcessID()
+                                                                         << process.getHostName()
+                                                                         << process.getProcessID() << m_noticeNumber);
+    getApplicationContext().getData()->m_extensionBroadcaster->forgetPops();
     announceAgain(process);
 }
 
 void ProcessMonitorModule::onMeetAgain(EventData const& data)
 {
+    getApplicationContext().getData()->m_extensionBroadcaster->forgetPops();
     QvProcessID const sender = readProcessID(data);
     if (readProcessID(data) == QvProcessID::currentProcessID()) {
-        // Once is enough, though this process may find a gap as well.
+        // Once is enough: this process does not look for a gap before this moment.
         m_cutOffPeers.erase(sender);
-        m_heardNumbers.erase(sender);
+        data >> m_heardNumbers[sender];
         announceAgain(sender);
     }
 }

@@ -257,8 +257,8 @@ TEST_F(ProcessMonitorTest, WhenANoticeIsMissingTwoProcessesTellEachOtherEverythi
     int announcements = 0;
     auto const announced = m_application->getApplicationContext().getEventManager()->registerListener(
         QvApplication::kNewNetworkApplicationAddedEvent, [&](EventData const&) { ++announcements; });
-    auto const hear = [&](std::uint32_t noticeNumber, bool receivesEvents = true) {
-        receive({.host = "b", .receivesEvents = receivesEvents, .noticeNumber = noticeNumber});
+    auto const hear = [&](std::uint32_t noticeNumber, bool receivesEvents = true, char const* host = "b") {
+        receive({.host = host, .receivesEvents = receivesEvents, .noticeNumber = noticeNumber});
         runFor(0.5);
         return std::exchange(announcements, 0);
     };
@@ -273,9 +273,12 @@ TEST_F(ProcessMonitorTest, WhenANoticeIsMissingTwoProcessesTellEachOtherEverythi
 
     QvProcessID const self = QvProcessID::currentProcessID();
     EventManagerInternal::sendEventLocallyImmediately(
-        meetAgain, EventData() << "b" << 7 << self.getHostName() << self.getProcessID());
+        meetAgain, EventData() << "b" << 7 << self.getHostName() << self.getProcessID() << 19u);
     EXPECT_EQ(hear(20), 1) << "The other one has noticed it first.";
+    hear(2, true, "has just started");
     EXPECT_EQ(network.take(meetAgain).size(), 0u);
+    hear(9, true, "has started during the outage");
+    EXPECT_EQ(network.take(meetAgain).size(), 1u);
 }
 
 TEST_F(ProcessMonitorTest, AProcessThatWasStartedAgainCountsAnew)
