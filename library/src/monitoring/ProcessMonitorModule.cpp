@@ -293,7 +293,7 @@ void ProcessMonitorModule::onMeetAgain(EventData const& data)
     getApplicationContext().getData()->m_extensionBroadcaster->forgetPops();
     QvProcessID const sender = readProcessID(data);
     if (readProcessID(data) == QvProcessID::currentProcessID()) {
-        // Once is enough: this process does not look for a gap before this moment.
+        // Once is enough: this process need not ask the sender in turn.
         m_cutOffPeers.erase(sender);
         data >> m_heardNumbers[sender];
         announceAgain(sender);
