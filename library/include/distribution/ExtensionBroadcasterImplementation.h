@@ -63,8 +63,8 @@ public:
     void _forgetOwner(QvContentID const& id);
     /// Call it when this process announces itself: the others then push everything again, with its present values.
     void forgetWaitingPushes();
-    /// Call it when two processes meet again that were cut off from each other: one of them may bring back, for all, what
-    /// the others have popped meanwhile.
+    /// Call it when two processes meet again that were cut off from each other: one of them may bring back, for all,
+    /// what the others have popped meanwhile.
     void forgetPops();
 
     /// The extension was made here from what another process pushed.
