@@ -601,12 +601,6 @@ TEST_F(JoinedStationsTest, WhoStartsAfreshHasWhatTheOthersHave)
     TemporaryFolder const dataStore;
     JoinedApplications::run(2, [&](JoinedApplications& processes) {
         auto& service = *processes.application().getApplicationContext().getControlPresetsManager();
-        auto const runFrames = [&](double seconds) {
-            for (int frames = 0; frames < 8; ++frames) {
-                processes.clock.advance(seconds / 8);
-                processes.frame();
-            }
-        };
         auto const expectDevices = [&](std::size_t count) {
             processes.everywhere([&] {
                 EXPECT_EQ(service.getAvailableDevices().size(), count);
@@ -619,18 +613,18 @@ TEST_F(JoinedStationsTest, WhoStartsAfreshHasWhatTheOthersHave)
             service.createControlPreset("Mine");
             IDevice::addDevice(&processes.application(), makeJoystick("1"));
         });
-        runFrames(4);
+        processes.runFor(4);
         expectDevices(1);
         processes.in(0, [&] { processes.application()._reset(); });
         processes.join(0);
-        runFrames(12);
+        processes.runFor(12);
         expectDevices(0);
         // A new device takes the place of the former one without delay.
         for (int life = 0; life < 2; ++life) {
             processes.in(0, [&] { processes.application()._reset(); });
             processes.join(0);
             processes.in(0, [&] { IDevice::addDevice(&processes.application(), makeJoystick("1")); });
-            runFrames(4);
+            processes.runFor(4);
             expectDevices(1);
         }
     });
@@ -639,12 +633,6 @@ TEST_F(JoinedStationsTest, WhoStartsAfreshHasWhatTheOthersHave)
 TEST_F(JoinedStationsTest, WhoHungWhileAnotherOneStartedAfreshHasItsDevicesAndBringsItsOwn)
 {
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
-        auto const runFrames = [&](double seconds) {
-            for (int frames = 0; frames < 8; ++frames) {
-                processes.clock.advance(seconds / 8);
-                processes.frame();
-            }
-        };
         auto const addDevice = [&](int process) {
             processes.in(process,
                 [&] { IDevice::addDevice(&processes.application(), makeJoystick(std::to_string(process).c_str())); });
@@ -656,19 +644,19 @@ TEST_F(JoinedStationsTest, WhoHungWhileAnotherOneStartedAfreshHasItsDevicesAndBr
             });
         };
         processes.joinAll(3);
-        runFrames(4);
+        processes.runFor(4);
         addDevice(0);
         addDevice(1);
-        runFrames(4);
+        processes.runFor(4);
         expectDevices();
         processes.crash(0);
         processes.in(1, [&] { processes.application()._reset(); });
         processes.join(1);
         addDevice(1);
-        runFrames(8);
+        processes.runFor(8);
         processes.goOn(0);
-        runFrames(4);
-        runFrames(4);
+        processes.runFor(4);
+        processes.runFor(4);
         expectDevices();
     });
 }
@@ -679,12 +667,6 @@ TEST_F(JoinedStationsTest, AfterAnOutageAllHaveTheSamePresets)
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
         ControlPresetsManager& service = *processes.application().getApplicationContext().getControlPresetsManager();
         QvSmartInterface<ControlInterface> const levers(m_crane->getExtension(0));
-        auto const runFrames = [&](double seconds) {
-            for (int frames = 0; frames < 8; ++frames) {
-                processes.clock.advance(seconds / 8);
-                processes.frame();
-            }
-        };
         auto const find = [&](char const* name) {
             return QvSmartInterface<ControlPreset>(processes.application().findExtensionsByName(name, true).front());
         };
@@ -695,12 +677,12 @@ TEST_F(JoinedStationsTest, AfterAnOutageAllHaveTheSamePresets)
             service.createControlPreset("Edited");
             service.createControlPreset("Removed");
         });
-        runFrames(1);
+        processes.runFor(1);
         processes.in(0, [&] {
             EXPECT_TRUE(service.addDeviceMapping(find("Edited"), "former", {}, {}, true));
             EXPECT_TRUE(service.setPreferredControlPreset(levers, m_preset));
         });
-        runFrames(4);
+        processes.runFor(4);
         processes.crash(2);
         processes.in(0, [&] {
             EXPECT_TRUE(service.renameDeviceMapping(find("Edited")->getDeviceMappings()[0], "later"));
@@ -708,9 +690,9 @@ TEST_F(JoinedStationsTest, AfterAnOutageAllHaveTheSamePresets)
             EXPECT_TRUE(service.removeControlPreset(find("Removed"), true));
             EXPECT_TRUE(service.setPreferredControlPreset(levers, {}));
         });
-        runFrames(16);
+        processes.runFor(16);
         processes.goOn(2);
-        runFrames(16);
+        processes.runFor(16);
         processes.everywhere([&] {
             EXPECT_EQ(service.getControlPresets({}).size(), 3u) << "What one process still has is kept.";
             auto const mappings = find("Edited")->getDeviceMappings();
@@ -872,44 +854,38 @@ TEST_F(JoinedStationsTest, WhoComesLaterHearsWhatIsPreferredAndWhatIsInUse)
             return *std::find_if(
                 presets.begin(), presets.end(), [&](auto const& preset) { return preset->getName() == name; });
         };
-        auto const runFrames = [&](double seconds) {
-            for (int frames = 0; frames < 8; ++frames) {
-                processes.clock.advance(seconds / 8);
-                processes.frame();
-            }
-        };
         processes.in(1, [&] { processes.application().setDataStorePath(dataStore.directory().toNativePath()); });
         processes.joinAll(2);
         for (char const* const name : {"First", "Second"}) {
             processes.in(0, [&] { service.createControlPreset(name); });
-            runFrames(1);
+            processes.runFor(1);
             processes.in(0, [&] { service.addDeviceMapping(find(name), "", levers, m_stick, true); });
-            runFrames(1);
+            processes.runFor(1);
             processes.in(0, [&] {
                 EXPECT_TRUE(service.saveControlPresetToDataStore(find(name)));
                 EXPECT_TRUE(service.setPreferredControlPreset(levers, find(name)));
                 EXPECT_TRUE(QvRoleSeat::applyRole(m_driver.get(), m_left.get()));
             });
-            runFrames(1);
+            processes.runFor(1);
         }
         for (int const newcomer : {2, 3}) {
             processes.join(newcomer);
-            runFrames(4);
+            processes.runFor(4);
             processes.everywhere([&] {
                 EXPECT_EQ(service.getPreferredControlPreset(levers), find("Second"));
                 EXPECT_TRUE(find("First")->getDeviceMappings()[0]->m_connected.getValue()) << newcomer;
                 EXPECT_FALSE(find("Second")->getDeviceMappings()[0]->m_connected.getValue()) << newcomer;
             });
             processes.crash(1); // the process with the data store
-            runFrames(20);
+            processes.runFor(20);
         }
 
         // The file of the next data store does not know the latest preference.
         processes.in(0, [&] { EXPECT_TRUE(service.setPreferredControlPreset(levers, find("First"))); });
-        runFrames(1);
+        processes.runFor(1);
         processes.in(4, [&] { processes.application().setDataStorePath(dataStore.directory().toNativePath()); });
         processes.join(4);
-        runFrames(4);
+        processes.runFor(4);
         processes.everywhere([&] { EXPECT_EQ(service.getPreferredControlPreset(levers), find("First")); });
     });
 }
@@ -964,12 +940,6 @@ TEST_F(JoinedStationsTest, WhoKeepsTheFilesNextGetsWhatWasNotSaved)
     TemporaryFolder const dataStore;
     JoinedApplications::run(3, [&](JoinedApplications& processes) {
         ControlPresetsManager& service = *processes.application().getApplicationContext().getControlPresetsManager();
-        auto const runFrames = [&](double seconds) {
-            for (int frames = 0; frames < 8; ++frames) {
-                processes.clock.advance(seconds / 8);
-                processes.frame();
-            }
-        };
         auto const keepFiles = [&](int process) {
             processes.in(process, [&] {
                 processes.application().setCommunicationModel(eCommunicationModel::kMaster);
@@ -989,24 +959,24 @@ TEST_F(JoinedStationsTest, WhoKeepsTheFilesNextGetsWhatWasNotSaved)
             service.createControlPreset("Mine");
             service.createControlPreset("Ours");
         });
-        runFrames(4);
+        processes.runFor(4);
         processes.in(1, [&] {
             EXPECT_TRUE(service.addDeviceMapping(find("Ours"), "former", {}, {}, true));
             EXPECT_TRUE(service.addDeviceMapping(find("Ours"), "kept", {}, {}, true));
         });
-        runFrames(1);
+        processes.runFor(1);
         processes.in(1, [&] { EXPECT_TRUE(service.saveControlPresetToDataStore(find("Ours"))); });
-        runFrames(1);
+        processes.runFor(1);
         processes.in(1, [&] {
             EXPECT_TRUE(service.removeDeviceMapping(find("Ours")->getDeviceMappings()[0]));
             EXPECT_TRUE(service.renameDeviceMapping(find("Ours")->getDeviceMappings()[1], "renamed"));
             EXPECT_TRUE(service.addDeviceMapping(find("Ours"), "later", {}, {}, true));
             EXPECT_TRUE(service.renameControlPreset(find("Ours"), "Theirs"));
         });
-        runFrames(1);
+        processes.runFor(1);
         processes.crash(0);
         keepFiles(2);
-        runFrames(8);
+        processes.runFor(8);
         processes.everywhere([&] {
             EXPECT_EQ(service.getControlPresets({}).size(), 2u);
             EXPECT_TRUE(find("Mine"));
@@ -1016,7 +986,7 @@ TEST_F(JoinedStationsTest, WhoKeepsTheFilesNextGetsWhatWasNotSaved)
             EXPECT_EQ(find("Theirs")->getDeviceMappings()[1]->getName(), "later");
         });
         processes.in(1, [&] { EXPECT_TRUE(service.saveControlPresetToDataStore(find("Mine"))); });
-        runFrames(1);
+        processes.runFor(1);
         processes.in(2, [&] { EXPECT_TRUE(dataStore.directory().file("ControlPresets/Mine.qvpreset").exists()); });
     });
 }
